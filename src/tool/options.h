@@ -1,0 +1,50 @@
+#pragma once
+// The command line, read into one record. Nothing is opened, stored or asked for here.
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <sys/types.h>
+#include <variant>
+
+#include "base/secret.h"
+
+// What to do. The local password change understands the same values.
+enum : uint32_t {
+    PWFLAG_ADD_USER = 0x001,
+    PWFLAG_DELETE_USER = 0x002,
+    PWFLAG_DISABLE_USER = 0x004,
+    PWFLAG_ENABLE_USER = 0x008,
+    PWFLAG_MACHINE_ACCOUNT = 0x010,
+    PWFLAG_NO_PASSWORD = 0x020,
+    PWFLAG_SET_PASSWORD = 0x040,
+    PWFLAG_DIRECTORY_ADMIN_PW = 0x080,
+    PWFLAG_INTERDOMAIN_ACCOUNT = 0x100,
+    PWFLAG_ROOT_MODE = 0x200,
+};
+
+// Names and given secrets longer than this are cut.
+constexpr size_t name_limit = 255;
+
+struct options {
+    uint32_t flags = PWFLAG_SET_PASSWORD;
+    std::string user;                         // empty: the caller's own name
+    bool user_given = false;                  // by -U
+    std::optional<std::string> remote;        // -r
+    std::optional<secret> new_password;       // -n
+    bool from_stdin = false;                  // -s
+    secret directory_secret;                  // -w
+    std::optional<std::string> config_file;   // -c
+    std::optional<int> debug_level;           // -D
+    std::optional<std::string> resolve_order; // -R
+};
+
+// The command line ends the program at once: a text for one of the two outputs, with status 1.
+struct early_end {
+    std::string text;
+    bool to_stderr = false;
+};
+
+extern const char usage_text[];
+
+// The value of -w is overwritten in argv, so that the process list doesn't show it.
+std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real_uid);
