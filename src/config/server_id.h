@@ -1,0 +1,41 @@
+#pragma once
+// Identifies a process to the messages between processes.
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <sys/types.h>
+
+struct server_id {
+    int32_t pid = -1; // -1: no process
+    bool operator==(const server_id &) const = default;
+};
+
+server_id procid_self();
+server_id server_id_self();
+server_id pid_to_procid(pid_t pid);
+pid_t procid_to_pid(const server_id &id);
+bool procid_equal(const server_id &a, const server_id &b);
+bool cluster_id_equal(const server_id &a, const server_id &b);
+bool procid_valid(const server_id &id);
+bool procid_is_local(const server_id &id);
+bool procid_is_me(const server_id &id);
+std::string procid_str(const server_id &id);
+std::string procid_str_static(const server_id &id);
+server_id interpret_pid(std::string_view text);
+
+// The number of this node in a cluster.
+uint32_t get_my_vnn();
+void set_my_vnn(uint32_t vnn);
+
+// The SMB protocol that a server has negotiated.
+enum {
+    PROTOCOL_NONE,
+    PROTOCOL_CORE,
+    PROTOCOL_COREPLUS,
+    PROTOCOL_LANMAN1,
+    PROTOCOL_LANMAN2,
+    PROTOCOL_NT1,
+    PROTOCOL_SMB2
+};
+int get_Protocol();
+void set_Protocol(int protocol);
