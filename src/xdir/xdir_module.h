@@ -1,0 +1,266 @@
+#pragma once
+// For the store and the modules in front of it. Requests enter a connection's chain at the top;
+// each module answers a request or passes it on to the next one below, the last module is the store
+// (the backend).
+#include "xdir/xdir.h"
+
+#include <map>
+
+struct xdir_module;
+struct xdir_handle;
+
+// ---- Requests ----
+
+enum xdir_request_type {
+    XDIR_SEARCH = 0,
+    XDIR_ADD = 1,
+    XDIR_MODIFY = 2,
+    XDIR_DELETE = 3,
+    XDIR_RENAME = 4,
+    XDIR_REQ_REGISTER_CONTROL = 6,
+    XDIR_SEQUENCE_NUMBER = 8,
+};
+
+enum xdir_reply_type {
+    XDIR_REPLY_ENTRY = 0,
+    XDIR_REPLY_REFERRAL = 1,
+    XDIR_REPLY_EXTENDED = 2,
+    XDIR_REPLY_DONE = 3
+};
+struct xdir_reply {
+    int type = XDIR_REPLY_ENTRY;
+    xdir_message message;
+    std::string referral;
+    std::vector<xdir_control> controls;
+};
+
+// Receives the replies of a request and may take what they hold. Writes call it once, without a
+// reply.
+using xdir_callback = std::function<int(xdir_context &context, xdir_reply *reply)>;
+
+struct xdir_request {
+    int operation = XDIR_SEARCH; // decides which of the following count
+    struct {
+        xdir_dn base;
+        int scope = XDIR_SCOPE_BASE;
+        struct xdir_parse_tree tree;
+        xdir_attr_list attrs;
+    } search;
+    xdir_message message; // add, modify
+    xdir_dn dn, new_dn;   // delete; rename: from, to
+    std::string oid;      // register control
+    struct {
+        int type = XDIR_SEQ_HIGHEST_SEQ;
+        uint64_t number = 0;
+        uint32_t flags = 0;
+    } sequence;
+
+    std::vector<xdir_control> controls;
+    xdir_callback callback;
+    int timeout = 0;
+    time_t start_time = 0;
+    xdir_handle *handle = nullptr; // set by the module that answers
+};
+
+// The state of a request in progress. Modules derive what they need to carry a request on; a handle
+// is a child of the request it serves, and requests sent down are children of the handle or of the
+// request.
+enum xdir_state { XDIR_STATE_INIT, XDIR_STATE_PENDING, XDIR_STATE_DONE };
+struct xdir_handle {
+    explicit xdir_handle(xdir_module &module) : module(module) {}
+    virtual ~xdir_handle() = default;
+
+    xdir_module &module; // its wait operation serves the handle
+    int status = XDIR_SUCCESS;
+    int state = XDIR_STATE_INIT;
+
+    int done(int code) { // the end of the request, with its status
+        state = XDIR_STATE_DONE;
+        return status = code;
+    }
+};
+enum xdir_wait_type { XDIR_WAIT_ALL = 0, XDIR_WAIT_ONCE = 1 };
+
+// Each sets `request` to a new request under `ctx`, or to null and gives a code. They set no
+// time-out.
+int xdir_build_search_req(struct xdir_request *&request, xdir_context &context, HMEM_CTX *ctx,
+                          const xdir_dn *base, int scope, const char *filter,
+                          const xdir_attr_list &attrs, const std::vector<xdir_control> &controls,
+                          xdir_callback callback);
+int xdir_build_add_req(struct xdir_request *&request, xdir_context &context, HMEM_CTX *ctx,
+                       const xdir_message &msg, const std::vector<xdir_control> &controls,
+                       xdir_callback callback);
+int xdir_build_mod_req(struct xdir_request *&request, xdir_context &context, HMEM_CTX *ctx,
+                       const xdir_message &msg, const std::vector<xdir_control> &controls,
+                       xdir_callback callback);
+int xdir_build_del_req(struct xdir_request *&request, xdir_context &context, HMEM_CTX *ctx,
+                       const xdir_dn &dn, const std::vector<xdir_control> &controls,
+                       xdir_callback callback);
+int xdir_build_rename_req(struct xdir_request *&request, xdir_context &context, HMEM_CTX *ctx,
+                          const xdir_dn &from, const xdir_dn &to,
+                          const std::vector<xdir_control> &controls, xdir_callback callback);
+
+// Hands the request to the chain. 0 does not mean that the operation succeeded: its status comes
+// from xdir_wait.
+int xdir_request(xdir_context &context, struct xdir_request &request);
+int xdir_wait(xdir_handle *handle, int type); // no handle: 0
+
+int xdir_set_timeout(xdir_context &context, struct xdir_request *request,
+                     int seconds); // 0: the context's default
+// What is left of the earlier request's time; 3 when nothing is.
+int xdir_set_timeout_from_prev_req(xdir_context &context, const struct xdir_request *earlier,
+                                   struct xdir_request *request);
+
+// Collects replies into a result.
+int xdir_search_default_callback(xdir_context &context, xdir_result *result, xdir_reply *reply);
+
+// ---- Controls ----
+
+const xdir_control *get_control_from_list(const std::vector<xdir_control> &controls,
+                                          std::string_view oid);
+// Takes one of the request's controls out of it; `saved` receives the whole list as it was.
+int save_controls(const xdir_control &exclude, struct xdir_request &request,
+                  std::vector<xdir_control> &saved);
+bool check_critical_controls(const std::vector<xdir_control> &controls);
+
+// ---- Modules ----
+
+// An empty slot: the module takes no part in the operation, and the next one below that has it is
+// asked.
+struct xdir_module_operations {
+    const char *name;
+    int (*init)(xdir_module &module);
+    int (*search)(xdir_module &module, struct xdir_request &request);
+    int (*add)(xdir_module &module, struct xdir_request &request);
+    int (*modify)(xdir_module &module, struct xdir_request &request);
+    int (*del)(xdir_module &module, struct xdir_request &request);
+    int (*rename)(xdir_module &module, struct xdir_request &request);
+    int (*request)(xdir_module &module,
+                   struct xdir_request &request); // every other kind of request
+    int (*extended)(xdir_module &module, struct xdir_request &request);
+    int (*start_transaction)(xdir_module &module);
+    int (*end_transaction)(xdir_module &module);
+    int (*del_transaction)(xdir_module &module);
+    int (*wait)(xdir_handle &handle, int type);
+    int (*sequence_number)(xdir_module &module, struct xdir_request &request);
+};
+
+struct xdir_module {
+    xdir_context &context;
+    const xdir_module_operations &ops;
+    void *private_data = nullptr; // belongs to the module, lives under it
+    xdir_module *prev = nullptr;  // towards the top
+    xdir_module *next = nullptr;  // towards the backend
+};
+
+int xdir_register_module(const xdir_module_operations &ops); // -1: the name is taken
+
+// Stores the backend's module in `chain` and gives 0, or gives a code.
+using xdir_connect_fn = int (*)(xdir_context &context, const std::string &url, unsigned flags,
+                                const std::vector<std::string> &options, xdir_module *&chain);
+int xdir_register_backend(const std::string &name, xdir_connect_fn connect);
+
+// Pass a request or step on to the modules below.
+int xdir_next_request(xdir_module &module, struct xdir_request &request);
+int xdir_next_init(xdir_module &module);
+int xdir_next_start_trans(xdir_module &module);
+int xdir_next_end_trans(xdir_module &module);
+int xdir_next_del_trans(xdir_module &module);
+
+// What xdir_connect does after the backend stands.
+int xdir_load_modules(xdir_context &context, const std::vector<std::string> &options);
+std::vector<std::string>
+xdir_modules_list_from_string(std::string_view text); // the last name first
+int xdir_load_modules_list(xdir_context &context, const std::vector<std::string> &names,
+                           xdir_module *backend, xdir_module *&chain);
+int xdir_init_module_chain(xdir_context &context, xdir_module *top);
+int xdir_try_load_dso(xdir_context &context, const std::string &name);
+
+// ---- How attributes behave ----
+
+// A handler reads, writes, folds and orders the values of one attribute. None: the value cannot be
+// converted.
+using xdir_convert_fn = std::optional<xdir_val> (*)(xdir_context &context, const xdir_val &value);
+using xdir_compare_fn = int (*)(xdir_context &context, const xdir_val &a, const xdir_val &b);
+enum { XDIR_ATTR_HIDDEN = 1 };
+struct xdir_attrib_handler {
+    std::string name;
+    unsigned flags = 0;
+    xdir_convert_fn ldif_read = nullptr, ldif_write = nullptr, canonicalise = nullptr;
+    xdir_compare_fn comparison = nullptr;
+};
+
+inline constexpr char XDIR_SYNTAX_DN[] = "1.3.6.1.4.1.1466.115.121.1.12";
+inline constexpr char XDIR_SYNTAX_DIRECTORY_STRING[] = "1.3.6.1.4.1.1466.115.121.1.15";
+inline constexpr char XDIR_SYNTAX_INTEGER[] = "1.3.6.1.4.1.1466.115.121.1.27";
+inline constexpr char XDIR_SYNTAX_OCTET_STRING[] = "1.3.6.1.4.1.1466.115.121.1.40";
+inline constexpr char XDIR_SYNTAX_UTC_TIME[] = "1.3.6.1.4.1.1466.115.121.1.53";
+inline constexpr char XDIR_SYNTAX_OBJECTCLASS[] = "XDIR_SYNTAX_OBJECTCLASS";
+
+const struct xdir_attrib_handler &xdir_attrib_handler(const xdir_context &context,
+                                                      std::string_view name);
+int xdir_set_attrib_handlers(xdir_context &context,
+                             const std::vector<struct xdir_attrib_handler> &handlers);
+int xdir_set_attrib_handler_syntax(xdir_context &context, std::string_view name,
+                                   std::string_view syntax);
+const struct xdir_attrib_handler *xdir_attrib_handler_syntax(xdir_context &context,
+                                                             std::string_view syntax);
+void xdir_remove_attrib_handler(xdir_context &context, std::string_view name);
+int xdir_setup_wellknown_attributes(xdir_context &context);
+
+std::optional<xdir_val> xdir_handler_copy(xdir_context &context, const xdir_val &value);
+std::optional<xdir_val> xdir_handler_fold(xdir_context &context, const xdir_val &value);
+int xdir_comparison_binary(xdir_context &context, const xdir_val &a, const xdir_val &b);
+
+using xdir_casefold_fn = std::function<std::optional<std::string>(std::string_view text)>;
+void xdir_set_utf8_fns(xdir_context &context, xdir_casefold_fn casefold);
+void xdir_set_utf8_default(xdir_context &context);
+std::optional<std::string> xdir_casefold(const xdir_context &context, std::string_view text);
+std::optional<std::string> xdir_casefold_default(std::string_view text);
+
+// Attribute names, in ASCII whatever the locale: keys in stored files depend on it.
+std::string xdir_attr_casefold(std::string_view name);
+int xdir_attr_cmp(std::string_view a, std::string_view b);
+int xdir_attr_dn(std::string_view name); // 0: the name stands for the record's DN
+bool xdir_valid_attr_name(std::string_view name);
+
+int xdir_subclass_add(xdir_context &context, std::string_view cls, std::string_view subclass);
+void xdir_subclass_remove(xdir_context &context, std::string_view cls);
+std::vector<std::string> xdir_subclass_list(const xdir_context &context, std::string_view cls);
+
+// 1: the message answers the search, 0: it does not, -1: the filter asks for a match that is not
+// supported, which counts as an answer. No base: only the filter decides.
+int xdir_match_msg(xdir_context &context, const xdir_message &msg,
+                   const struct xdir_parse_tree &tree, const xdir_dn *base, int scope);
+
+// ---- The context ----
+
+struct xdir_subclass {
+    std::string name;
+    std::vector<std::string> subclasses; // direct ones
+};
+struct xdir_rules {
+    std::vector<struct xdir_attrib_handler> handlers;
+    std::vector<xdir_subclass> subclasses;
+};
+
+struct xdir_context {
+    xdir_module *modules = nullptr; // the top of the chain
+    xdir_debug_sink debug;
+    xdir_casefold_fn casefold;
+    std::map<std::string, std::any> opaque;
+    xdir_rules rules;          // registered by code; asked first
+    xdir_rules database_rules; // what the records of the connected database say; replaced whole
+    std::string errstring;
+    int transaction_depth = 0;
+    int default_timeout = 0;
+    unsigned flags = 0; // given to xdir_connect
+    mode_t create_perms = 0600;
+};
+
+void xdir_set_errstring(xdir_context &context, std::string_view text);
+void xdir_asprintf_errstring(xdir_context &context, const char *format, ...) XDIR_PRINTF(2, 3);
+void xdir_reset_err_string(xdir_context &context);
+void xdir_debug(xdir_context &context, int level, const char *format, ...) XDIR_PRINTF(3, 4);
+void xdir_debug_set(xdir_context &context, int level, const char *format, ...)
+    XDIR_PRINTF(3, 4); // error string too
