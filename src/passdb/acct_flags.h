@@ -1,0 +1,35 @@
+#pragma once
+// Account-control flags and the text forms of the password file: flags as "[DU         ]", hashes
+// and logon hours as upper-case hexadecimal.
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/secret.h"
+
+enum : uint32_t {
+    ACB_DISABLED = 0x1,
+    ACB_HOMDIRREQ = 0x2,
+    ACB_PWNOTREQ = 0x4,
+    ACB_TEMPDUP = 0x8,
+    ACB_NORMAL = 0x10,
+    ACB_MNS = 0x20,
+    ACB_DOMTRUST = 0x40,
+    ACB_WSTRUST = 0x80,
+    ACB_SVRTRUST = 0x100,
+    ACB_PWNOEXP = 0x200,
+    ACB_AUTOLOCK = 0x400,
+};
+
+// Brackets and blanks included, length - 1 characters long.
+std::string pdb_encode_acct_ctrl(uint32_t acct_ctrl, size_t length);
+uint32_t pdb_decode_acct_ctrl(std::string_view text);
+
+// Without a hash the field says so in a text that depends on the flags.
+secret pdb_sethexpwd(std::span<const uint8_t> hash, uint32_t acct_ctrl);
+std::optional<secret> pdb_gethexpwd(std::string_view text);
+
+std::string pdb_sethexhours(std::span<const uint8_t> hours); // 21 bytes, or none for all hours
+bool pdb_gethexhours(std::string_view text, std::span<uint8_t, 21> hours);

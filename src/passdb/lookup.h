@@ -1,0 +1,57 @@
+#pragma once
+// Names to SIDs and back, Unix ids to SIDs and back, and the Unix groups of a user.
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/dom_sid.h"
+#include "base/ntstatus.h"
+
+enum : int {
+    LOOKUP_ISOLATED = 0x01, // names without a domain
+    LOOKUP_REMOTE = 0x02,   // trusted domains, the name-service bridge
+    LOOKUP_GROUP = 0x04,    // lookup_name_lanconf: a group rather than a user
+    LOOKUP_NO_NSS = 0x08,   // no Unix users and groups
+    LOOKUP_BUILTIN = 0x10,
+    LOOKUP_WELLKNOWN = 0x20,
+    LOOKUP_DOMAIN = 0x40, // the local account domain
+    LOOKUP_LOCAL = LOOKUP_ISOLATED | LOOKUP_BUILTIN | LOOKUP_WELLKNOWN | LOOKUP_DOMAIN,
+};
+
+struct lsa_name_info {
+    uint32_t rid = 0;
+    lsa_SidType type = SID_NAME_USE_NONE;
+    std::string name;
+    uint32_t dom_idx = 0;
+};
+
+struct lsa_dom_info {
+    bool valid = false;
+    dom_sid sid{};
+    std::string name;
+    std::vector<uint32_t> idxs; // of the names in this domain
+};
+
+inline constexpr size_t LOOKUP_MAX_DOMAINS = 32;
+
+// Results that a caller does not want may be null. The domain comes back in upper case.
+bool lookup_name(const std::string &full_name, int flags, std::string *domain, std::string *name,
+                 dom_sid *sid, lsa_SidType *type);
+bool lookup_name_lanconf(const std::string &full_name, int flags, std::string *domain,
+                         std::string *name, dom_sid *sid,
+                         lsa_SidType *type); // for names as the configuration writes them
+
+NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_dom_info> &domains,
+                     std::vector<lsa_name_info> &names);
+bool lookup_sid(const dom_sid &sid, std::string *domain, std::string *name, lsa_SidType *type);
+
+void uid_to_sid(dom_sid &sid, uid_t uid); // there is always a SID
+void gid_to_sid(dom_sid &sid, gid_t gid);
+bool sid_to_uid(const dom_sid &sid, uid_t &uid);
+bool sid_to_gid(const dom_sid &sid, gid_t &gid);
+
+bool getgroups_unix_user(const std::string &user, gid_t primary_gid,
+                         std::vector<gid_t> &groups); // the primary first
+int sys_getgrouplist(const char *user, gid_t gid, gid_t *groups, int *count);

@@ -1,0 +1,43 @@
+#pragma once
+// The calls of the account database to the name-service bridge and to the name-service cache.
+// Neither service is there: each call refuses, or does nothing, at once. Callers keep their places
+// for them.
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/dom_sid.h"
+#include "config/username.h"
+
+inline void smb_nscd_flush_user_cache() {}
+inline void smb_nscd_flush_group_cache() {}
+
+inline std::optional<unix_user> nsbridge_getpwnam(const std::string &) { return {}; }
+inline std::optional<unix_user> nsbridge_getpwsid(const dom_sid &) { return {}; }
+inline bool nsbridge_lookup_name(const std::string &, const std::string &, dom_sid &,
+                                 lsa_SidType &) {
+    return false;
+}
+inline bool nsbridge_lookup_sid(const dom_sid &, std::string &, std::string &, lsa_SidType &) {
+    return false;
+}
+inline bool nsbridge_lookup_rids(const dom_sid &, const std::vector<uint32_t> &, std::string &,
+                                 std::vector<std::string> &, std::vector<lsa_SidType> &) {
+    return false;
+}
+inline bool nsbridge_ping() { return false; }
+inline bool nsbridge_sid_to_uid(const dom_sid &, uid_t &) { return false; }
+inline bool nsbridge_uid_to_sid(dom_sid &, uid_t) { return false; }
+inline bool nsbridge_sid_to_gid(const dom_sid &, gid_t &) { return false; }
+inline bool nsbridge_gid_to_sid(dom_sid &, gid_t) { return false; }
+inline bool nsbridge_allocate_uid(uid_t &) { return false; }
+inline bool nsbridge_allocate_gid(gid_t &) { return false; }
+inline bool nsbridge_get_groups(const std::string &, std::vector<gid_t> &) { return false; }
+inline bool nsbridge_get_sid_aliases(const dom_sid &, const std::vector<dom_sid> &,
+                                     std::vector<uint32_t> &) {
+    return false;
+}
+inline int nsbr_is_trusted_domain(const std::string &) {
+    return 2;
+} // "unknown failure" of the bridge client
