@@ -1,0 +1,41 @@
+#pragma once
+// Names and numeric texts of the two ends of a connection and of this host.
+#include <optional>
+#include <string>
+
+#include "evhub/evhub_req.h"
+#include "evhub/util_addr.h"
+
+void socket_names_configure(bool hostname_lookups); // by the loader of the configuration
+
+std::optional<std::string>
+print_canonical_sockaddr(const sockaddr_storage &address); // [::1], 10.0.0.1
+uint16_t get_sockaddr_port(const sockaddr_storage &address);
+
+// "0.0.0.0" (port -1) when there is no connection.
+std::string get_peer_addr(int fd);
+std::string client_addr(int fd);
+std::string client_socket_addr(int fd);
+int get_socket_port(int fd);
+bool is_a_socket(int fd);
+
+// The peer's DNS name, checked forwards and backwards; its numeric address unless look-ups are on
+// or forced; "UNKNOWN" when the names disagree.
+std::string get_peer_name(int fd, bool force_lookup);
+std::string client_name(int fd);
+std::optional<std::string> get_mydnsfullname();
+std::optional<std::string> get_mydnsdomname();
+
+// Blocks the loop while the resolver works. The result list is released with freeaddrinfo.
+evhub_req *getaddrinfo_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *fncalls,
+                            const std::string &node, const std::string &service,
+                            const addrinfo &hints);
+int getaddrinfo_recv(evhub_req *req, addrinfo *&results);
+
+int create_pipe_sock(const std::string &directory, const std::string &name, mode_t permissions);
+// Runs a command whose standard input and output are the other end of the returned socket.
+int sock_exec(const std::string &command);
+
+// The first error stays.
+void set_smb_read_error(NTSTATUS *error, NTSTATUS code);
+void cond_set_smb_read_error(NTSTATUS *error, NTSTATUS code);
