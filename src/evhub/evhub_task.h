@@ -52,7 +52,7 @@ void evhub_req_start(evhub_req *req, evhub_context *ev, evhub_task task);
 void evhub_req_resume(evhub_req *req);
 void evhub_req_return(evhub_req *req, evhub_end end);
 
-struct evhub_awaitable { // the base of all that an operation can wait for
+struct evhub_awaitable { // the base of all that an operation waits for; nothing else wakes it
     evhub_awaitable() = default;
     evhub_awaitable(const evhub_awaitable &) = delete;
     evhub_awaitable &operator=(const evhub_awaitable &) = delete;
@@ -71,11 +71,6 @@ struct evhub_task::promise_type {
     std::suspend_always final_suspend() noexcept { return {}; }
     void return_value(evhub_end end) { evhub_req_return(req, end); }
     void unhandled_exception() { throw; }
-    template <class T>
-    requires std::is_base_of_v<evhub_awaitable, std::remove_reference_t<T>> T &&
-        await_transform(T &&operand) {
-        return static_cast<T &&>(operand);
-    }
 };
 using evhub_operation = std::coroutine_handle<evhub_task::promise_type>;
 
