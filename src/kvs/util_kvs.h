@@ -10,8 +10,12 @@
 
 inline KVS_DATA make_kvs_data(const void *data, size_t size) { return {data, size}; }
 // The text without its NUL, and with it. Nearly all stores count the NUL into their keys.
-KVS_DATA string_kvs_data(const char *text);
-KVS_DATA string_term_kvs_data(const char *text);
+inline KVS_DATA string_kvs_data(const char *text) {
+    return text ? KVS_DATA(std::string_view(text)) : kvs_null;
+}
+inline KVS_DATA string_term_kvs_data(const char *text) {
+    return text ? KVS_DATA(text, std::string_view(text).size() + 1) : kvs_null;
+}
 inline KVS_DATA string_term_kvs_data(const std::string &text) {
     return {text.c_str(), text.size() + 1};
 }
