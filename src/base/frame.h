@@ -8,7 +8,7 @@
 // Opens a frame and frees it at the end of its scope, with everything that was allocated on it.
 // For automatic storage only: never a member of a request's state, never across a co_await.
 class hmem_frame {
-public:
+  public:
     hmem_frame();
     ~hmem_frame();
     hmem_frame(const hmem_frame &) = delete;
@@ -17,7 +17,7 @@ public:
 
     operator HMEM_CTX *() const { return frame_; }
 
-private:
+  private:
     HMEM_CTX *frame_;
     uint64_t serial_; // addresses come back, serial numbers do not
 };

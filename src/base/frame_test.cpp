@@ -4,8 +4,7 @@
 
 namespace {
 
-TEST(FrameTest, FreeingAFrameTakesTheNewerOnesAlong)
-{
+TEST(FrameTest, FreeingAFrameTakesTheNewerOnesAlong) {
     size_t before = hmem_total_blocks(nullptr);
     HMEM_CTX *a = hmem_stackframe();
     HMEM_CTX *b = hmem_stackframe();
@@ -19,8 +18,7 @@ TEST(FrameTest, FreeingAFrameTakesTheNewerOnesAlong)
     EXPECT_EQ(before, hmem_total_blocks(nullptr));
 }
 
-TEST(FrameTest, GuardNoticesThatItsFrameIsGone)
-{
+TEST(FrameTest, GuardNoticesThatItsFrameIsGone) {
     hmem_frame outer;
     {
         hmem_frame inner;
@@ -32,8 +30,7 @@ TEST(FrameTest, GuardNoticesThatItsFrameIsGone)
     EXPECT_EQ(outer, hmem_tos());
 }
 
-TEST(FrameTest, MovedMemorySurvives)
-{
+TEST(FrameTest, MovedMemorySurvives) {
     int *kept;
     {
         hmem_frame frame;

@@ -44,16 +44,12 @@ struct alignas(16) header {
 
 constinit header root; // the parent of all top-level blocks
 
-void log_to_stderr(const char *message)
-{
-    fputs(message, stderr);
-}
+void log_to_stderr(const char *message) { fputs(message, stderr); }
 
 void (*log_fn)(const char *) = log_to_stderr;
 void (*abort_fn)(const char *) = nullptr;
 
-[[noreturn]] void fail(const std::string &reason)
-{
+[[noreturn]] void fail(const std::string &reason) {
     log_fn((reason + "\n").c_str());
     if (abort_fn)
         abort_fn(reason.c_str());
@@ -61,8 +57,7 @@ void (*abort_fn)(const char *) = nullptr;
 }
 
 // The header of a caller's block; null stands for the root.
-header *header_of(const void *block)
-{
+header *header_of(const void *block) {
     if (!block)
         return &root;
     header *h = static_cast<header *>(const_cast<void *>(block)) - 1;
@@ -71,15 +66,13 @@ header *header_of(const void *block)
     return h;
 }
 
-extras &extras_of(header *h)
-{
+extras &extras_of(header *h) {
     if (!h->more)
         h->more = new extras;
     return *h->more;
 }
 
-void attach(header *h, header *parent)
-{
+void attach(header *h, header *parent) {
     h->parent = parent;
     h->newer = nullptr;
     h->older = parent->child;
@@ -88,16 +81,14 @@ void attach(header *h, header *parent)
     parent->child = h;
 }
 
-void detach(header *h)
-{
+void detach(header *h) {
     (h->newer ? h->newer->older : h->parent->child) = h->older;
     if (h->older)
         h->older->newer = h->newer;
     h->parent = h->newer = h->older = nullptr;
 }
 
-void move_under(header *h, header *parent, std::source_location where)
-{
+void move_under(header *h, header *parent, std::source_location where) {
     for (const header *up = parent; up; up = up->parent) {
         if (up == h)
             fail(std::string("hmem: ") + where.file_name() + ":" + std::to_string(where.line()) +
@@ -109,8 +100,7 @@ void move_under(header *h, header *parent, std::source_location where)
     attach(h, parent);
 }
 
-bool erase_one(std::vector<header *> &list, const header *entry)
-{
+bool erase_one(std::vector<header *> &list, const header *entry) {
     auto found = std::find(list.begin(), list.end(), entry);
     if (found == list.end())
         return false;
@@ -118,13 +108,11 @@ bool erase_one(std::vector<header *> &list, const header *entry)
     return true;
 }
 
-bool drop_reference(header *holder, header *h)
-{
+bool drop_reference(header *holder, header *h) {
     return h->more && erase_one(h->more->holders, holder) && erase_one(holder->more->held, h);
 }
 
-int release(header *h)
-{
+int release(header *h) {
     if (h->being_freed)
         return -1;
     if (h->more && !h->more->holders.empty()) {
@@ -156,16 +144,14 @@ int release(header *h)
     return 0;
 }
 
-size_t checked_product(size_t element_size, size_t count)
-{
+size_t checked_product(size_t element_size, size_t count) {
     size_t size;
     if (__builtin_mul_overflow(element_size, count, &size) || size >= size_limit)
         throw std::bad_alloc();
     return size;
 }
 
-std::string vformat(const char *format, va_list args)
-{
+std::string vformat(const char *format, va_list args) {
     va_list again;
     va_copy(again, args);
     std::string text(std::max(vsnprintf(nullptr, 0, format, args), 0), '\0');
@@ -174,8 +160,7 @@ std::string vformat(const char *format, va_list args)
     return text;
 }
 
-void set_formatted_name(void *block, std::string name)
-{
+void set_formatted_name(void *block, std::string name) {
     header *h = header_of(block);
     extras &more = extras_of(h);
     more.name = std::move(name);
@@ -184,18 +169,11 @@ void set_formatted_name(void *block, std::string name)
 
 } // namespace
 
-void hmem_set_log_fn(void (*fn)(const char *))
-{
-    log_fn = fn ? fn : log_to_stderr;
-}
+void hmem_set_log_fn(void (*fn)(const char *)) { log_fn = fn ? fn : log_to_stderr; }
 
-void hmem_set_abort_fn(void (*fn)(const char *))
-{
-    abort_fn = fn;
-}
+void hmem_set_abort_fn(void (*fn)(const char *)) { abort_fn = fn; }
 
-void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name)
-{
+void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name) {
     header *parent = header_of(ctx);
     void *memory = size < size_limit ? malloc(sizeof(header) + size) : nullptr;
     if (!memory)
@@ -207,15 +185,13 @@ void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name)
     return h->body();
 }
 
-HMEM_CTX *hmem_new(HMEM_CTX *ctx, std::source_location where)
-{
+HMEM_CTX *hmem_new(HMEM_CTX *ctx, std::source_location where) {
     HMEM_CTX *block = hmem_named_const(ctx, 0, "");
     set_formatted_name(block, std::string(where.file_name()) + ":" + std::to_string(where.line()));
     return block;
 }
 
-HMEM_CTX *hmem_init(const char *format, ...)
-{
+HMEM_CTX *hmem_init(const char *format, ...) {
     HMEM_CTX *block = hmem_named_const(nullptr, 0, "");
     va_list args;
     va_start(args, format);
@@ -224,13 +200,9 @@ HMEM_CTX *hmem_init(const char *format, ...)
     return block;
 }
 
-HMEM_CTX *hmem_pool(HMEM_CTX *ctx, size_t)
-{
-    return hmem_named_const(ctx, 0, "hmem_pool");
-}
+HMEM_CTX *hmem_pool(HMEM_CTX *ctx, size_t) { return hmem_named_const(ctx, 0, "hmem_pool"); }
 
-HMEM_CTX *hmem_autofree_context()
-{
+HMEM_CTX *hmem_autofree_context() {
     static HMEM_CTX *context = nullptr;
     if (!context) {
         context = hmem_named_const(nullptr, 0, "autofree_context");
@@ -239,14 +211,12 @@ HMEM_CTX *hmem_autofree_context()
     return context;
 }
 
-void *_hmem_array(HMEM_CTX *ctx, size_t element_size, size_t count, const char *name)
-{
+void *_hmem_array(HMEM_CTX *ctx, size_t element_size, size_t count, const char *name) {
     return hmem_named_const(ctx, checked_product(element_size, count), name);
 }
 
 void *_hmem_realloc_array(HMEM_CTX *ctx, void *block, size_t element_size, size_t count,
-                          const char *name)
-{
+                          const char *name) {
     if (!block)
         return _hmem_array(ctx, element_size, count, name);
     size_t size = checked_product(element_size, count);
@@ -283,8 +253,7 @@ void *_hmem_realloc_array(HMEM_CTX *ctx, void *block, size_t element_size, size_
     return h->body();
 }
 
-void *hmem_memdup(HMEM_CTX *ctx, const void *bytes, size_t size)
-{
+void *hmem_memdup(HMEM_CTX *ctx, const void *bytes, size_t size) {
     if (!bytes)
         return nullptr;
     void *copy = hmem_named_const(ctx, size, "hmem_memdup");
@@ -292,8 +261,7 @@ void *hmem_memdup(HMEM_CTX *ctx, const void *bytes, size_t size)
     return copy;
 }
 
-char *hmem_strndup(HMEM_CTX *ctx, const char *text, size_t limit)
-{
+char *hmem_strndup(HMEM_CTX *ctx, const char *text, size_t limit) {
     if (!text)
         return nullptr;
     size_t length = strnlen(text, limit);
@@ -303,18 +271,13 @@ char *hmem_strndup(HMEM_CTX *ctx, const char *text, size_t limit)
     return copy;
 }
 
-char *hmem_strdup(HMEM_CTX *ctx, const char *text)
-{
-    return hmem_strndup(ctx, text, SIZE_MAX);
-}
+char *hmem_strdup(HMEM_CTX *ctx, const char *text) { return hmem_strndup(ctx, text, SIZE_MAX); }
 
-char *hmem_vasprintf(HMEM_CTX *ctx, const char *format, va_list args)
-{
+char *hmem_vasprintf(HMEM_CTX *ctx, const char *format, va_list args) {
     return hmem_strdup(ctx, vformat(format, args).c_str());
 }
 
-char *hmem_asprintf(HMEM_CTX *ctx, const char *format, ...)
-{
+char *hmem_asprintf(HMEM_CTX *ctx, const char *format, ...) {
     va_list args;
     va_start(args, format);
     char *text = hmem_vasprintf(ctx, format, args);
@@ -322,8 +285,7 @@ char *hmem_asprintf(HMEM_CTX *ctx, const char *format, ...)
     return text;
 }
 
-char *hmem_vasprintf_append(char *text, const char *format, va_list args)
-{
+char *hmem_vasprintf_append(char *text, const char *format, va_list args) {
     if (!text)
         return nullptr;
     std::string added = vformat(format, args);
@@ -333,8 +295,7 @@ char *hmem_vasprintf_append(char *text, const char *format, va_list args)
     return text;
 }
 
-char *hmem_asprintf_append(char *text, const char *format, ...)
-{
+char *hmem_asprintf_append(char *text, const char *format, ...) {
     va_list args;
     va_start(args, format);
     text = hmem_vasprintf_append(text, format, args);
@@ -342,32 +303,25 @@ char *hmem_asprintf_append(char *text, const char *format, ...)
     return text;
 }
 
-int hmem_free(void *block)
-{
-    return block ? release(header_of(block)) : 0;
-}
+int hmem_free(void *block) { return block ? release(header_of(block)) : 0; }
 
-void hmem_detail::set_destructor(void *block, any_fn fn, int (*call)(any_fn, void *))
-{
+void hmem_detail::set_destructor(void *block, any_fn fn, int (*call)(any_fn, void *)) {
     header *h = header_of(block);
     h->destructor = fn;
     h->call_destructor = call;
 }
 
-void hmem_detail::set_dispose(void *block, void (*dispose)(void *))
-{
+void hmem_detail::set_dispose(void *block, void (*dispose)(void *)) {
     header_of(block)->dispose = dispose;
 }
 
-void *_hmem_steal_loc(HMEM_CTX *ctx, void *block, std::source_location where)
-{
+void *_hmem_steal_loc(HMEM_CTX *ctx, void *block, std::source_location where) {
     if (block)
         move_under(header_of(block), header_of(ctx), where);
     return block;
 }
 
-void *hmem_detail::reference(HMEM_CTX *ctx, void *block)
-{
+void *hmem_detail::reference(HMEM_CTX *ctx, void *block) {
     if (!block)
         return nullptr;
     header *holder = header_of(ctx);
@@ -381,8 +335,7 @@ void *hmem_detail::reference(HMEM_CTX *ctx, void *block)
     return block;
 }
 
-int hmem_unlink(HMEM_CTX *ctx, void *block)
-{
+int hmem_unlink(HMEM_CTX *ctx, void *block) {
     if (!block)
         return -1;
     header *holder = header_of(ctx);
@@ -392,45 +345,32 @@ int hmem_unlink(HMEM_CTX *ctx, void *block)
     return h->parent == holder ? release(h) : -1;
 }
 
-void hmem_set_name_const(void *block, const char *name)
-{
-    header_of(block)->name = name;
-}
+void hmem_set_name_const(void *block, const char *name) { header_of(block)->name = name; }
 
-void hmem_set_name(void *block, const char *format, ...)
-{
+void hmem_set_name(void *block, const char *format, ...) {
     va_list args;
     va_start(args, format);
     set_formatted_name(block, vformat(format, args));
     va_end(args);
 }
 
-const char *hmem_get_name(const void *block)
-{
-    return header_of(block)->name;
-}
+const char *hmem_get_name(const void *block) { return header_of(block)->name; }
 
-void *hmem_get_type(void *block, const char *name)
-{
+void *hmem_get_type(void *block, const char *name) {
     return block && strcmp(hmem_get_name(block), name) == 0 ? block : nullptr;
 }
 
-void *hmem_get_type_abort(void *block, const char *name)
-{
+void *hmem_get_type_abort(void *block, const char *name) {
     if (!hmem_get_type(block, name))
         fail(std::string("hmem: type mismatch: name[") + (block ? hmem_get_name(block) : "NULL") +
              "] expected[" + name + "]");
     return block;
 }
 
-size_t hmem_get_size(const void *block)
-{
-    return block ? header_of(block)->size : 0;
-}
+size_t hmem_get_size(const void *block) { return block ? header_of(block)->size : 0; }
 
 void hmem_report_depth_cb(const void *top, int depth, int max_depth,
-                          const hmem_report_fn &callback)
-{
+                          const hmem_report_fn &callback) {
     header *h = header_of(top);
     if (h != &root)
         callback(top, depth++, max_depth, false);
@@ -444,8 +384,7 @@ void hmem_report_depth_cb(const void *top, int depth, int max_depth,
     }
 }
 
-size_t hmem_total_size(const void *top)
-{
+size_t hmem_total_size(const void *top) {
     size_t total = 0;
     hmem_report_depth_cb(top, 0, -1, [&](const void *block, int, int, bool is_ref) {
         total += is_ref ? 0 : hmem_get_size(block);
@@ -453,15 +392,14 @@ size_t hmem_total_size(const void *top)
     return total;
 }
 
-size_t hmem_total_blocks(const void *top)
-{
+size_t hmem_total_blocks(const void *top) {
     size_t total = 0;
-    hmem_report_depth_cb(top, 0, -1, [&](const void *, int, int, bool is_ref) { total += !is_ref; });
+    hmem_report_depth_cb(top, 0, -1,
+                         [&](const void *, int, int, bool is_ref) { total += !is_ref; });
     return total;
 }
 
-size_t hmem_reference_count(const void *block)
-{
+size_t hmem_reference_count(const void *block) {
     const header *h = header_of(block);
     return h->more ? h->more->holders.size() : 0;
 }

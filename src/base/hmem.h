@@ -25,8 +25,7 @@ using HMEM_CTX = void;
 
 // A T constructed in a block of its own, named after the type. ~T() runs when the block is freed,
 // after its children are gone. A constructor that throws leaves nothing behind.
-template <class T, class... Args>
-T *hmem_make(HMEM_CTX *ctx, Args &&...args);
+template <class T, class... Args> T *hmem_make(HMEM_CTX *ctx, Args &&...args);
 
 void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name); // uninitialised
 
@@ -34,21 +33,17 @@ void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name); // uniniti
 HMEM_CTX *hmem_new(HMEM_CTX *ctx, std::source_location where = std::source_location::current());
 HMEM_CTX *hmem_init(const char *format, ...) __attribute__((format(printf, 1, 2)));
 HMEM_CTX *hmem_pool(HMEM_CTX *ctx, size_t size); // an ordinary context; the size is ignored
-HMEM_CTX *hmem_autofree_context(); // lives until the process exits normally
+HMEM_CTX *hmem_autofree_context();               // lives until the process exits normally
 
 // Trivially copyable values and arrays of them.
-template <class T>
-T *hmem_zero(HMEM_CTX *ctx);
-template <class T>
-T *hmem_array(HMEM_CTX *ctx, size_t count);
-template <class T>
-T *hmem_zero_array(HMEM_CTX *ctx, size_t count);
+template <class T> T *hmem_zero(HMEM_CTX *ctx);
+template <class T> T *hmem_array(HMEM_CTX *ctx, size_t count);
+template <class T> T *hmem_zero_array(HMEM_CTX *ctx, size_t count);
 void *_hmem_array(HMEM_CTX *ctx, size_t element_size, size_t count, const char *name);
 
 // Grows or shrinks an array, which may move; parent, name, children, references and destructor
 // stay. A null block makes a new array under ctx. When it throws, the old block is untouched.
-template <class T>
-T *hmem_realloc_array(HMEM_CTX *ctx, T *block, size_t count);
+template <class T> T *hmem_realloc_array(HMEM_CTX *ctx, T *block, size_t count);
 void *_hmem_realloc_array(HMEM_CTX *ctx, void *block, size_t element_size, size_t count,
                           const char *name);
 
@@ -76,8 +71,7 @@ int hmem_free(void *block);
 
 // fn runs before the block is freed and may refuse with -1; null removes it. It may free, move and
 // make other blocks. What needs living children belongs here, the rest into ~T().
-template <class T>
-void hmem_set_destructor(T *block, int (*fn)(std::type_identity_t<T> *));
+template <class T> void hmem_set_destructor(T *block, int (*fn)(std::type_identity_t<T> *));
 
 // ---- moving and sharing
 
@@ -88,13 +82,11 @@ T *hmem_steal(HMEM_CTX *ctx, T *block,
 void *_hmem_steal_loc(HMEM_CTX *ctx, void *block, std::source_location where);
 
 // Steals a block and clears the caller's pointer to it.
-template <class T>
-T *hmem_move(HMEM_CTX *ctx, T *&block);
+template <class T> T *hmem_move(HMEM_CTX *ctx, T *&block);
 
 // Makes ctx a further parent. The block lives until every parent has let go; a top-level block
 // also until somebody frees it. References must not form cycles.
-template <class T>
-T *hmem_reference(HMEM_CTX *ctx, T *block);
+template <class T> T *hmem_reference(HMEM_CTX *ctx, T *block);
 
 // Lets one parent go, the last one frees; -1 when ctx is no parent or the destructor refused.
 int hmem_unlink(HMEM_CTX *ctx, void *block);
@@ -106,12 +98,10 @@ void hmem_set_name(void *block, const char *format, ...) __attribute__((format(p
 const char *hmem_get_name(const void *block);
 
 // The block, or null when it is not named after T.
-template <class T>
-T *hmem_get_type(void *block);
+template <class T> T *hmem_get_type(void *block);
 void *hmem_get_type(void *block, const char *name);
 // The block; a wrong type ends the process through the abort hook.
-template <class T>
-T *hmem_get_type_abort(void *block);
+template <class T> T *hmem_get_type_abort(void *block);
 void *hmem_get_type_abort(void *block, const char *name);
 
 size_t hmem_get_size(const void *block); // the bytes asked for
@@ -137,9 +127,7 @@ void hmem_set_abort_fn(void (*fn)(const char *reason));
 
 namespace hmem_detail {
 
-template <class T>
-consteval auto type_text()
-{
+template <class T> consteval auto type_text() {
     constexpr std::string_view all = __PRETTY_FUNCTION__; // "... [with T = NAME]"
     constexpr size_t begin = all.find("T = ") + 4;
     std::array<char, all.size() - begin> text{};
@@ -147,25 +135,20 @@ consteval auto type_text()
     return text;
 }
 
-template <class T>
-inline constexpr auto type_name = type_text<T>();
+template <class T> inline constexpr auto type_name = type_text<T>();
 
 using any_fn = void (*)();
 void set_destructor(void *block, any_fn fn, int (*call)(any_fn fn, void *block));
 void set_dispose(void *block, void (*dispose)(void *block));
 
-template <class T>
-constexpr void check_plain()
-{
+template <class T> constexpr void check_plain() {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>,
                   "use hmem_make, or a std::vector");
 }
 
 } // namespace hmem_detail
 
-template <class T, class... Args>
-T *hmem_make(HMEM_CTX *ctx, Args &&...args)
-{
+template <class T, class... Args> T *hmem_make(HMEM_CTX *ctx, Args &&...args) {
     static_assert(alignof(T) <= 16);
     void *block = hmem_named_const(ctx, sizeof(T), hmem_detail::type_name<T>.data());
     T *object;
@@ -180,39 +163,26 @@ T *hmem_make(HMEM_CTX *ctx, Args &&...args)
     return object;
 }
 
-template <class T>
-T *hmem_zero(HMEM_CTX *ctx)
-{
-    return hmem_zero_array<T>(ctx, 1);
-}
+template <class T> T *hmem_zero(HMEM_CTX *ctx) { return hmem_zero_array<T>(ctx, 1); }
 
-template <class T>
-T *hmem_array(HMEM_CTX *ctx, size_t count)
-{
+template <class T> T *hmem_array(HMEM_CTX *ctx, size_t count) {
     hmem_detail::check_plain<T>();
-    return static_cast<T *>(
-        _hmem_array(ctx, sizeof(T), count, hmem_detail::type_name<T>.data()));
+    return static_cast<T *>(_hmem_array(ctx, sizeof(T), count, hmem_detail::type_name<T>.data()));
 }
 
-template <class T>
-T *hmem_zero_array(HMEM_CTX *ctx, size_t count)
-{
+template <class T> T *hmem_zero_array(HMEM_CTX *ctx, size_t count) {
     T *block = hmem_array<T>(ctx, count);
     __builtin_memset(static_cast<void *>(block), 0, sizeof(T) * count);
     return block;
 }
 
-template <class T>
-T *hmem_realloc_array(HMEM_CTX *ctx, T *block, size_t count)
-{
+template <class T> T *hmem_realloc_array(HMEM_CTX *ctx, T *block, size_t count) {
     hmem_detail::check_plain<T>();
     return static_cast<T *>(
         _hmem_realloc_array(ctx, block, sizeof(T), count, hmem_detail::type_name<T>.data()));
 }
 
-template <class T>
-void hmem_set_destructor(T *block, int (*fn)(std::type_identity_t<T> *))
-{
+template <class T> void hmem_set_destructor(T *block, int (*fn)(std::type_identity_t<T> *)) {
     using hmem_detail::any_fn;
     if (!fn)
         return hmem_detail::set_destructor(block, nullptr, nullptr);
@@ -221,15 +191,11 @@ void hmem_set_destructor(T *block, int (*fn)(std::type_identity_t<T> *))
     });
 }
 
-template <class T>
-T *hmem_steal(HMEM_CTX *ctx, T *block, std::source_location where)
-{
+template <class T> T *hmem_steal(HMEM_CTX *ctx, T *block, std::source_location where) {
     return static_cast<T *>(_hmem_steal_loc(ctx, block, where));
 }
 
-template <class T>
-T *hmem_move(HMEM_CTX *ctx, T *&block)
-{
+template <class T> T *hmem_move(HMEM_CTX *ctx, T *&block) {
     return hmem_steal(ctx, std::exchange(block, nullptr));
 }
 
@@ -237,20 +203,14 @@ namespace hmem_detail {
 void *reference(HMEM_CTX *ctx, void *block);
 }
 
-template <class T>
-T *hmem_reference(HMEM_CTX *ctx, T *block)
-{
+template <class T> T *hmem_reference(HMEM_CTX *ctx, T *block) {
     return static_cast<T *>(hmem_detail::reference(ctx, block));
 }
 
-template <class T>
-T *hmem_get_type(void *block)
-{
+template <class T> T *hmem_get_type(void *block) {
     return static_cast<T *>(hmem_get_type(block, hmem_detail::type_name<T>.data()));
 }
 
-template <class T>
-T *hmem_get_type_abort(void *block)
-{
+template <class T> T *hmem_get_type_abort(void *block) {
     return static_cast<T *>(hmem_get_type_abort(block, hmem_detail::type_name<T>.data()));
 }

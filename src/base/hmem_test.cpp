@@ -10,7 +10,7 @@ namespace {
 
 // Nothing may be left on the hidden root after a test.
 class HmemTest : public testing::Test {
-protected:
+  protected:
     HmemTest() : before_(hmem_total_blocks(nullptr)) { order.clear(); }
     ~HmemTest() override { EXPECT_EQ(before_, hmem_total_blocks(nullptr)); }
 
@@ -24,23 +24,22 @@ protected:
         noisy(const noisy &) = delete;
         ~noisy() { order += char(toupper(letter)); }
     };
-    static noisy *make(HMEM_CTX *ctx, char letter, int refusals = 0)
-    {
+    static noisy *make(HMEM_CTX *ctx, char letter, int refusals = 0) {
         noisy *block = hmem_make<noisy>(ctx, letter);
         block->refusals = refusals;
-        hmem_set_destructor(block, +[](noisy *n) {
-            order += n->letter;
-            return n->refusals-- > 0 ? -1 : 0;
-        });
+        hmem_set_destructor(
+            block, +[](noisy *n) {
+                order += n->letter;
+                return n->refusals-- > 0 ? -1 : 0;
+            });
         return block;
     }
 
-private:
+  private:
     size_t before_;
 };
 
-TEST_F(HmemTest, ChildrenOutliveTheDestructorAndDieNewestFirst)
-{
+TEST_F(HmemTest, ChildrenOutliveTheDestructorAndDieNewestFirst) {
     noisy *a = make(nullptr, 'a');
     make(make(a, 'b'), 'c');
     make(a, 'd');
@@ -50,8 +49,7 @@ TEST_F(HmemTest, ChildrenOutliveTheDestructorAndDieNewestFirst)
     EXPECT_EQ("adDbcCBA", order);
 }
 
-TEST_F(HmemTest, RefusalKeepsTheBlock)
-{
+TEST_F(HmemTest, RefusalKeepsTheBlock) {
     noisy *a = make(nullptr, 'a', 1);
     make(a, 'b');
     EXPECT_EQ(-1, hmem_free(a));
@@ -60,8 +58,7 @@ TEST_F(HmemTest, RefusalKeepsTheBlock)
     EXPECT_EQ("aabBA", order);
 }
 
-TEST_F(HmemTest, ARefusingChildSurvivesItsParent)
-{
+TEST_F(HmemTest, ARefusingChildSurvivesItsParent) {
     noisy *a = make(nullptr, 'a');
     noisy *b = make(a, 'b', 1);
     make(b, 'c');
@@ -71,39 +68,40 @@ TEST_F(HmemTest, ARefusingChildSurvivesItsParent)
     EXPECT_EQ("abAbcCB", order);
 }
 
-TEST_F(HmemTest, FreeFromInsideTheDestructor)
-{
+TEST_F(HmemTest, FreeFromInsideTheDestructor) {
     struct node {
         node *child = nullptr;
         int again = 0;
     };
     node *parent = hmem_make<node>(nullptr);
     parent->child = hmem_make<node>(parent);
-    hmem_set_destructor(parent, +[](node *n) {
-        n->again = hmem_free(n); // refused, and not run again
-        EXPECT_EQ(-1, n->again);
-        hmem_free(n->child);
-        return 0;
-    });
+    hmem_set_destructor(
+        parent, +[](node *n) {
+            n->again = hmem_free(n); // refused, and not run again
+            EXPECT_EQ(-1, n->again);
+            hmem_free(n->child);
+            return 0;
+        });
     EXPECT_EQ(0, hmem_free(parent));
 
     // A child whose destructor frees its parent: both go, once.
     static node *above;
     above = hmem_make<node>(nullptr);
     node *child = hmem_make<node>(above);
-    hmem_set_destructor(child, +[](node *) { return hmem_free(above); });
+    hmem_set_destructor(
+        child, +[](node *) { return hmem_free(above); });
     EXPECT_EQ(0, hmem_free(child));
 }
 
-TEST_F(HmemTest, MovedOutOfADyingParent)
-{
+TEST_F(HmemTest, MovedOutOfADyingParent) {
     static noisy *saved;
     noisy *a = make(nullptr, 'a');
     saved = make(a, 'b');
-    hmem_set_destructor(a, +[](noisy *) {
-        hmem_steal(nullptr, saved);
-        return 0;
-    });
+    hmem_set_destructor(
+        a, +[](noisy *) {
+            hmem_steal(nullptr, saved);
+            return 0;
+        });
     hmem_free(a);
     EXPECT_EQ("A", order);
     noisy *rest = saved;
@@ -112,8 +110,7 @@ TEST_F(HmemTest, MovedOutOfADyingParent)
     hmem_free(saved);
 }
 
-TEST_F(HmemTest, TwoParentsWhicheverGoesFirst)
-{
+TEST_F(HmemTest, TwoParentsWhicheverGoesFirst) {
     for (bool owner_first : {true, false}) {
         order.clear();
         HMEM_CTX *owner = hmem_new(nullptr);
@@ -128,8 +125,7 @@ TEST_F(HmemTest, TwoParentsWhicheverGoesFirst)
     }
 }
 
-TEST_F(HmemTest, SiblingThatRefersToItsSibling)
-{
+TEST_F(HmemTest, SiblingThatRefersToItsSibling) {
     for (bool user_newer : {true, false}) {
         order.clear();
         HMEM_CTX *top = hmem_new(nullptr);
@@ -141,8 +137,7 @@ TEST_F(HmemTest, SiblingThatRefersToItsSibling)
     }
 }
 
-TEST_F(HmemTest, TopLevelBlockStaysUntilItIsFreed)
-{
+TEST_F(HmemTest, TopLevelBlockStaysUntilItIsFreed) {
     HMEM_CTX *user = hmem_new(nullptr);
     noisy *shared = make(nullptr, 's');
     hmem_reference(user, shared);
@@ -159,8 +154,7 @@ TEST_F(HmemTest, TopLevelBlockStaysUntilItIsFreed)
     hmem_free(user);
 }
 
-TEST_F(HmemTest, ReallocationKeepsAllLinks)
-{
+TEST_F(HmemTest, ReallocationKeepsAllLinks) {
     HMEM_CTX *top = hmem_new(nullptr);
     HMEM_CTX *user = hmem_new(nullptr);
     int *older = hmem_array<int>(top, 1);
@@ -170,7 +164,8 @@ TEST_F(HmemTest, ReallocationKeepsAllLinks)
     int *target = hmem_array<int>(top, 1);
     static int runs;
     runs = 0;
-    hmem_set_destructor(block, +[](int *) { return runs++, 0; });
+    hmem_set_destructor(
+        block, +[](int *) { return runs++, 0; });
     hmem_reference(user, block);
     hmem_reference(block, target);
     block[3] = 42;
@@ -193,8 +188,7 @@ TEST_F(HmemTest, ReallocationKeepsAllLinks)
     EXPECT_EQ(1, runs);
 }
 
-TEST_F(HmemTest, ThrowingConstructorLeavesNothing)
-{
+TEST_F(HmemTest, ThrowingConstructorLeavesNothing) {
     struct thrower {
         thrower() { throw std::string("no"); }
     };
@@ -203,8 +197,7 @@ TEST_F(HmemTest, ThrowingConstructorLeavesNothing)
     EXPECT_THROW(hmem_array<uint64_t>(nullptr, SIZE_MAX / 4), std::bad_alloc);
 }
 
-TEST_F(HmemTest, TextsAndNames)
-{
+TEST_F(HmemTest, TextsAndNames) {
     HMEM_CTX *ctx = hmem_init("pool %d", 7);
     EXPECT_STREQ("pool 7", hmem_get_name(ctx));
     char *text = hmem_asprintf(ctx, "%s-%d", "a", 1);
@@ -224,8 +217,7 @@ TEST_F(HmemTest, TextsAndNames)
 
 using HmemDeathTest = HmemTest;
 
-TEST_F(HmemDeathTest, MisuseEndsInTheAbortHook)
-{
+TEST_F(HmemDeathTest, MisuseEndsInTheAbortHook) {
     int *block = hmem_zero<int>(nullptr);
     int *child = hmem_zero<int>(block);
     EXPECT_DEATH(hmem_get_type_abort<char>(block), "name\\[int\\] expected\\[char\\]");

@@ -1,5 +1,8 @@
 #include "base/time.h"
 
+#include <cstdio>
+#include <ctime>
+
 void GetTimeOfDay(timeval *now) { gettimeofday(now, nullptr); }
 
 timeval timeval_current() {
@@ -51,3 +54,16 @@ bool timeval_expired(timeval t) { return timeval_compare(timeval_current(), t) >
 int64_t usec_time_diff(timeval a, timeval b) {
     return (a.tv_sec - b.tv_sec) * int64_t{1000000} + (a.tv_usec - b.tv_usec);
 }
+
+std::string timeval_string(timeval t, bool hires) {
+    char text[256], fraction[16] = "";
+    if (hires)
+        snprintf(fraction, sizeof(fraction), ".%06ld", long(t.tv_usec));
+    tm local;
+    if (!localtime_r(&t.tv_sec, &local))
+        return std::to_string(t.tv_sec) + fraction + " seconds since the Epoch";
+    strftime(text, sizeof(text), "%Y/%m/%d %H:%M:%S", &local);
+    return std::string(text) + fraction;
+}
+
+std::string current_timestring(bool hires) { return timeval_string(timeval_current(), hires); }

@@ -1,6 +1,7 @@
 #pragma once
 // Times and the conversions between their forms.
 #include <cstdint>
+#include <string>
 #include <sys/time.h>
 
 // Points in time and intervals with microseconds. Sums and differences keep the microseconds below 1,000,000.
@@ -20,3 +21,7 @@ double timeval_elapsed(timeval since);           // seconds until now
 double timeval_elapsed2(timeval from, timeval to);
 bool timeval_expired(timeval t); // now or in the past
 int64_t usec_time_diff(timeval a, timeval b); // a - b
+
+// Texts. All are local time; a time that has no local form is shown as seconds since the Epoch.
+std::string timeval_string(timeval t, bool hires); // "2026/12/31 23:59:59", .microseconds if hires
+std::string current_timestring(bool hires);
