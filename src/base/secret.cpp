@@ -29,7 +29,9 @@ secret::~secret() {
         explicit_bzero(data_.get(), size_);
 }
 
-const char *secret::c_str() const { return data_ ? reinterpret_cast<const char *>(data_.get()) : ""; }
+const char *secret::c_str() const {
+    return data_ ? reinterpret_cast<const char *>(data_.get()) : "";
+}
 
 void secret::resize(size_t size) {
     secret next(size);

@@ -1,6 +1,6 @@
 #pragma once
-// The one place where passwords, hashes and keys live. The memory is wiped before it is released, and there is
-// no way from here into a format or a log.
+// The one place where passwords, hashes and keys live. The memory is wiped before it is released,
+// and there is no way from here into a format or a log.
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -8,7 +8,7 @@
 #include <string_view>
 
 class secret {
-public:
+  public:
     secret() = default;
     explicit secret(std::string_view text);
     explicit secret(std::span<const uint8_t> bytes);
@@ -20,7 +20,9 @@ public:
 
     const char *c_str() const; // always 0-terminated
     std::string_view text() const { return {c_str(), size_}; }
-    std::span<const uint8_t> bytes() const { return {reinterpret_cast<const uint8_t *>(c_str()), size_}; }
+    std::span<const uint8_t> bytes() const {
+        return {reinterpret_cast<const uint8_t *>(c_str()), size_};
+    }
     uint8_t *data() { return data_.get(); }
     size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }
@@ -28,7 +30,7 @@ public:
 
     bool operator==(const secret &other) const; // takes the same time whatever the content
 
-private:
+  private:
     std::unique_ptr<uint8_t[]> data_; // size_ bytes and a zero
     size_t size_ = 0;
 };

@@ -1,9 +1,9 @@
 #pragma once
-// WERROR, the result of registry and configuration-store operations, with its names. Texts and mappings are in
-// base/nterr.h.
+// WERROR, the result of registry and configuration-store operations, with its names. Texts and
+// mappings are in base/nterr.h.
 #include <cstdint>
 
-enum class [[nodiscard]] WERROR : uint32_t {};
+enum class [[nodiscard]] WERROR : uint32_t{};
 
 #define X(name, code) inline constexpr WERROR name{code};
 #define AGAIN(name, code)

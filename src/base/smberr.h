@@ -1,0 +1,22 @@
+#pragma once
+// The error pairs (class, code) of the old protocol.
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "base/ntstatus.h"
+#include "base/werror.h"
+
+enum : uint8_t { ERRDOS = 1, ERRSRV = 2, ERRHRD = 3 };
+
+std::string smb_dos_err_class(uint8_t cls);
+std::string smb_dos_err_name(uint8_t cls, uint16_t code);
+std::string get_dos_error_msg(WERROR werror);
+
+// Of a received packet, its 4-byte session header included. A packet too short for an error gives
+// "".
+std::string smb_dos_errstr(std::span<const uint8_t> packet);
+
+void ntstatus_to_dos(NTSTATUS status, uint8_t &cls,
+                     uint32_t &code);                 // no row: general hardware failure
+NTSTATUS dos_to_ntstatus(uint8_t cls, uint32_t code); // no row: NT_STATUS_UNSUCCESSFUL
