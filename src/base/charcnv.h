@@ -32,11 +32,13 @@ constexpr char lp_failed_convert_char() { return '_'; }
 size_t convert_string(charset_t from, charset_t to, const void *src, size_t srclen, void *dest,
                       size_t destlen, bool allow_bad);
 
-// Converts all of src, terminators included where it has some. On failure errno is set and out empty.
+// Converts all of src, terminators included where it has some. On failure errno is set and out
+// empty.
 bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> src, DATA_BLOB &out,
                          bool allow_bad);
 
-// Whole texts without a terminator, bad characters allowed: pull gives our own charset, push takes it.
+// Whole texts without a terminator, bad characters allowed: pull gives our own charset, push takes
+// it.
 bool pull_ascii_hmem(std::string &out, std::string_view dos_text);
 bool pull_utf8_hmem(std::string &out, std::string_view utf8_text);
 bool pull_ucs2_hmem(std::string &out, std::u16string_view text);
@@ -60,13 +62,13 @@ size_t unix_strlower(const char *src, size_t srclen, char *dest, size_t destlen)
 
 // While one lives, conversion errors are not logged: for trials whose failure is an answer.
 class silent_conversions {
-public:
+  public:
     silent_conversions();
     ~silent_conversions();
     silent_conversions(const silent_conversions &) = delete;
     silent_conversions &operator=(const silent_conversions &) = delete;
 
-private:
+  private:
     bool before_;
 };
 

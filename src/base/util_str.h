@@ -57,8 +57,8 @@ size_t strlen_m_term_null(std::string_view s); // 0 for the empty text
 size_t str_charnum(std::string_view s);
 size_t str_ascii_charnum(std::string_view s);
 
-// Copies into buffers of fixed size. maxlength is the buffer's size without the terminator, except in
-// alpha_strcpy_fn, where it is the whole size. Too long a text is cut and the overflow logged.
+// Copies into buffers of fixed size. maxlength is the buffer's size without the terminator, except
+// in alpha_strcpy_fn, where it is the whole size. Too long a text is cut and the overflow logged.
 char *safe_strcpy_fn(char *dest, const char *src, size_t maxlength,
                      std::source_location caller = std::source_location::current());
 char *safe_strcat_fn(char *dest, const char *src, size_t maxlength,
@@ -75,6 +75,6 @@ bool string_set(std::string &dest, const char *src); // a null source gives the 
 void string_free(std::string &s);
 void string_truncate(std::string &s, size_t length);
 
-// The place after the terminator; skip_string gives null when it does not lie inside the buffer.
+// The place after the terminator; skip_string gives null when none lies inside the buffer.
 const char *push_skip_string(const char *s);
 const char *skip_string(const char *base, size_t length, const char *s);

@@ -1,14 +1,14 @@
 #pragma once
-// UTF-16 texts and the case tables on which all work without regard to case stands. Units are looked
-// up one by one: the halves of a surrogate pair never change.
+// UTF-16 texts and the case tables on which all work without regard to case stands. Units are
+// looked up one by one: the halves of a surrogate pair never change.
 #include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-// The tables come from "upcase.dat" and "lowcase.dat"; without them only ASCII letters have two cases.
-// Any first use loads them.
-void load_case_tables();
+// The tables come from "upcase.dat" and "lowcase.dat" in the data directory of the build, or in the
+// one given; without them only ASCII letters have two cases. Any first use loads them.
+void load_case_tables(const std::string &directory = {});
 void gfree_case_tables();
 char16_t toupper_w(char16_t u);
 char16_t tolower_w(char16_t u);

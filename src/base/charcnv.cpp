@@ -1,0 +1,420 @@
+#include "base/charcnv.h"
+#include "base/converters.h"
+#include "base/debug.h"
+#include "base/fault.h"
+#include "base/util_str.h"
+#include "base/util_unistr.h"
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+#include <cstring>
+#include <langinfo.h>
+#include <locale.h>
+
+// Units are kept in memory as they travel.
+static_assert(std::endian::native == std::endian::little);
+
+namespace {
+
+constexpr int NUM_CHARSETS = CHARSET_UNNAMED + 1;
+
+struct converter {
+    std::string from, to; // as asked for, also when ASCII had to stand in
+    smb_iconv_t handle;
+};
+
+constinit struct {
+    converter table[NUM_CHARSETS][NUM_CHARSETS];
+    bool initialised = false;
+    bool silent = false;
+    unsigned generation = 0;
+} state;
+
+constinit struct charset_settings {
+    std::string unix_name = "UTF-8", display = "LOCALE", dos = "CP850";
+} settings;
+
+smb_iconv_s &handle(charset_t from, charset_t to) {
+    lazy_initialize_conv();
+    return *state.table[from][to].handle;
+}
+
+bool is_utf16(charset_t charset) {
+    return charset == CHARSET_UTF16LE || charset == CHARSET_UTF16BE;
+}
+
+std::string locale_codeset() {
+    std::string codeset;
+    if (locale_t locale = newlocale(LC_ALL_MASK, "", locale_t(0))) {
+        codeset = nl_langinfo_l(CODESET, locale);
+        freelocale(locale);
+    }
+    if (codeset.empty())
+        return "ASCII";
+    if (!smb_iconv_open(codeset, "UCS-2LE")) {
+        DEBUG(5, "Locale charset '%s' unsupported, using ASCII instead\n", codeset.c_str());
+        return "ASCII";
+    }
+    DEBUG(5, "Substituting charset '%s' for LOCALE\n", codeset.c_str());
+    return codeset;
+}
+
+smb_iconv_t open_converter(charset_t from, charset_t to, std::string from_name,
+                           std::string to_name) {
+    if (smb_iconv_t opened = smb_iconv_open(to_name, from_name))
+        return opened;
+    DEBUG(0, "init_iconv: Conversion from %s to %s not supported\n", from_name.c_str(),
+          to_name.c_str());
+    if (!is_utf16(from))
+        from_name = "ASCII";
+    if (!is_utf16(to))
+        to_name = "ASCII";
+    DEBUG(0, "init_iconv: Attempting to replace with conversion from %s to %s\n", from_name.c_str(),
+          to_name.c_str());
+    if (smb_iconv_t opened = smb_iconv_open(to_name, from_name))
+        return opened;
+    DEBUG(0, "init_iconv: Conversion from %s to %s failed", from_name.c_str(), to_name.c_str());
+    smb_panic("init_iconv: conv_handle initialization failed");
+}
+
+struct cursor {
+    const char *in;
+    size_t in_left;
+    char *out;
+    size_t out_left;
+
+    void advance(size_t read, size_t written) {
+        in += read;
+        in_left -= read;
+        out += written;
+        out_left -= written;
+    }
+};
+
+size_t ascii_prefix(const char *s, size_t n) {
+    size_t i = 0;
+    for (uint64_t word; i + sizeof(word) <= n; i += sizeof(word)) {
+        memcpy(&word, s + i, sizeof(word));
+        if (word & 0x8080808080808080)
+            break;
+    }
+    while (i < n && uint8_t(s[i]) < 0x80)
+        i++;
+    return i;
+}
+
+// ASCII is the same in every multibyte charset: most texts never reach a converter.
+void move_ascii(charset_t from, charset_t to, cursor &at) {
+    if (from == CHARSET_UTF16BE || to == CHARSET_UTF16BE || from == to)
+        return;
+    if (from == CHARSET_UTF16LE) {
+        size_t n = std::min(at.in_left / 2, at.out_left), i = 0;
+        for (; i < n && uint8_t(at.in[2 * i]) < 0x80 && !at.in[2 * i + 1]; i++)
+            at.out[i] = at.in[2 * i];
+        at.advance(2 * i, i);
+    } else if (to == CHARSET_UTF16LE) {
+        size_t n = ascii_prefix(at.in, std::min(at.in_left, at.out_left / 2));
+        for (size_t i = 0; i < n; i++) {
+            at.out[2 * i] = at.in[i];
+            at.out[2 * i + 1] = 0;
+        }
+        at.advance(n, 2 * n);
+    } else {
+        size_t n = ascii_prefix(at.in, std::min(at.in_left, at.out_left));
+        memmove(at.out, at.in, n);
+        at.advance(n, n);
+    }
+}
+
+// The first character of a multibyte text that is not empty.
+char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
+    for (size_t room : {2, 4}) {
+        char16_t units[2];
+        const char *in = text;
+        char *out = reinterpret_cast<char *>(units);
+        size_t in_left = std::min<size_t>(length, 5), out_left = room;
+        smb_iconv(handle(from, CHARSET_UTF16LE), &in, &in_left, &out, &out_left);
+        if (out_left == room)
+            continue;
+        size = size_t(in - text);
+        if (room - out_left == 2)
+            return units[0];
+        return 0x10000 + (char32_t(units[0] & 0x3FF) << 10) + (units[1] & 0x3FF);
+    }
+    size = 1;
+    return INVALID_CODEPOINT;
+}
+
+// How much of the input the character takes that could not be converted.
+size_t offending_size(charset_t from, const cursor &at) {
+    if (!is_utf16(from)) {
+        size_t size;
+        decode(from, at.in, at.in_left, size);
+        return size;
+    }
+    if (at.in_left < 4)
+        return std::min<size_t>(at.in_left, 2);
+    int high_byte = from == CHARSET_UTF16LE ? 1 : 0;
+    bool pair = (at.in[high_byte] & 0xFC) == 0xD8 && (at.in[2 + high_byte] & 0xFC) == 0xDC;
+    return pair ? 4 : 2;
+}
+
+enum outcome { CONVERTED, FULL, FAILED };
+
+// Converts until the input is used up or the output full; errno tells why it failed. The messages
+// hold no text: it may be a password.
+outcome convert_string_internal(const char *caller, charset_t from, charset_t to, cursor &at,
+                                bool allow_bad) {
+    for (;;) {
+        move_ascii(from, to, at);
+        if (!at.in_left)
+            return CONVERTED;
+        if (smb_iconv(handle(from, to), &at.in, &at.in_left, &at.out, &at.out_left) != size_t(-1))
+            return CONVERTED;
+        if (errno == E2BIG)
+            return FULL;
+        int error = errno;
+        bool bad_input = error == EINVAL || error == EILSEQ;
+        if (!state.silent)
+            DEBUG(bad_input ? 3 : 0, "%s: Conversion error: %s(%lu bytes left)\n", caller,
+                  error == EINVAL   ? "Incomplete multibyte sequence"
+                  : error == EILSEQ ? "Illegal multibyte sequence"
+                                    : "unknown error",
+                  (unsigned long)at.in_left);
+        errno = error;
+        if (!bad_input || !allow_bad)
+            return FAILED;
+        if (is_utf16(from) && at.in_left < 2)
+            return CONVERTED;
+        char replacement[2] = {lp_failed_convert_char(), 0};
+        if (to == CHARSET_UTF16BE)
+            std::swap(replacement[0], replacement[1]);
+        size_t size = is_utf16(to) ? 2 : 1;
+        if (at.out_left < size)
+            return errno = E2BIG, FULL;
+        memcpy(at.out, replacement, size);
+        at.advance(offending_size(from, at), size);
+    }
+}
+
+// The source up to and with its first terminator.
+size_t terminated_length(charset_t from, const char *src, size_t srclen) {
+    if (!is_utf16(from)) {
+        if (srclen == size_t(-1))
+            return strlen(src) + 1;
+        const void *end = memchr(src, 0, srclen);
+        return end ? size_t(static_cast<const char *>(end) - src) + 1 : srclen;
+    }
+    for (size_t i = 0; srclen == size_t(-1) || i + 2 <= srclen; i += 2)
+        if (!src[i] && !src[i + 1])
+            return i + 2;
+    return srclen;
+}
+
+// A text through the converter as a whole. Bad characters are allowed, so that it cannot fail.
+template <class OUT, class IN> bool convert_text(charset_t from, charset_t to, OUT &out, IN text) {
+    DATA_BLOB bytes;
+    auto src = reinterpret_cast<const uint8_t *>(text.data());
+    bool converted = convert_string_hmem(
+        from, to, {src, text.size() * sizeof(typename IN::value_type)}, bytes, true);
+    out.assign(reinterpret_cast<const typename OUT::value_type *>(bytes.data()),
+               bytes.size() / sizeof(typename OUT::value_type));
+    return converted;
+}
+
+std::string change_case(std::string_view text, bool (*change)(std::u16string &)) {
+    std::u16string wide;
+    std::string result;
+    push_ucs2_hmem(wide, text);
+    change(wide);
+    pull_ucs2_hmem(result, wide);
+    return result;
+}
+
+size_t change_case_into(std::string_view text, bool (*change)(std::u16string &), char *dest,
+                        size_t destlen) {
+    std::u16string wide;
+    push_ucs2_hmem(wide, text);
+    change(wide);
+    cursor at{reinterpret_cast<const char *>(wide.data()), wide.size() * 2, dest, destlen};
+    convert_string_internal("unix_strupper", CHARSET_UTF16LE, CHARSET_UNIX, at, true);
+    return destlen - at.out_left;
+}
+
+} // namespace
+
+void set_charsets(std::string_view unix_name, std::string_view display, std::string_view dos) {
+    settings = {std::string(unix_name), std::string(display), std::string(dos)};
+    lazy_initialize_conv();
+    init_iconv();
+}
+
+std::string charset_name(charset_t charset) {
+    auto configured = [](const std::string &name) {
+        return name.empty() ? "ASCII" : name == "LOCALE" ? locale_codeset() : name;
+    };
+    switch (charset) {
+    case CHARSET_UTF16LE:
+        return "UTF-16LE";
+    case CHARSET_UNIX:
+        return configured(settings.unix_name);
+    case CHARSET_DISPLAY:
+        return configured(settings.display);
+    case CHARSET_DOS:
+        return configured(settings.dos);
+    case CHARSET_UTF8:
+        return "UTF8";
+    case CHARSET_UTF16BE:
+        return "UTF-16BE";
+    default:
+        return "ASCII";
+    }
+}
+
+void lazy_initialize_conv() {
+    if (state.initialised)
+        return;
+    state.initialised = true; // first: what follows may convert
+    load_case_tables();
+    init_iconv();
+}
+
+void init_iconv() {
+    std::string names[NUM_CHARSETS];
+    for (int id = 0; id < NUM_CHARSETS; id++)
+        names[id] = charset_name(charset_t(id));
+    bool reloaded = false;
+    for (int from = 0; from < NUM_CHARSETS; from++)
+        for (int to = 0; to < NUM_CHARSETS; to++) {
+            converter &entry = state.table[from][to];
+            if (entry.handle && entry.from == names[from] && entry.to == names[to])
+                continue;
+            entry = {names[from], names[to],
+                     open_converter(charset_t(from), charset_t(to), names[from], names[to])};
+            reloaded = true;
+        }
+    state.generation += reloaded;
+}
+
+void gfree_charcnv() {
+    for (auto &row : state.table)
+        for (converter &entry : row)
+            entry = {};
+    state.initialised = false;
+}
+
+unsigned charset_generation() {
+    lazy_initialize_conv();
+    return state.generation;
+}
+
+silent_conversions::silent_conversions() : before_(state.silent) { state.silent = true; }
+silent_conversions::~silent_conversions() { state.silent = before_; }
+
+size_t convert_string(charset_t from, charset_t to, const void *src, size_t srclen, void *dest,
+                      size_t destlen, bool allow_bad) {
+    if (!srclen)
+        return 0;
+    auto text = static_cast<const char *>(src);
+    cursor at{text, terminated_length(from, text, srclen), static_cast<char *>(dest), destlen};
+    outcome result = convert_string_internal("convert_string", from, to, at, allow_bad);
+    return result == FAILED ? size_t(-1) : destlen - at.out_left;
+}
+
+bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> src, DATA_BLOB &out,
+                         bool allow_bad) {
+    out.clear();
+    if (src.empty())
+        return true;
+    DATA_BLOB converted(is_utf16(to) ? src.size() * 2 : src.size() + src.size() / 2 + 4);
+    cursor at{reinterpret_cast<const char *>(src.data()), src.size(),
+              reinterpret_cast<char *>(converted.data()), converted.size()};
+    outcome result;
+    while ((result = convert_string_internal("convert_string_hmem", from, to, at, allow_bad)) ==
+           FULL) {
+        size_t written = converted.size() - at.out_left;
+        converted.resize(converted.size() * 2);
+        at.out = reinterpret_cast<char *>(converted.data()) + written;
+        at.out_left = converted.size() - written;
+    }
+    if (result == FAILED)
+        return false;
+    converted.resize(converted.size() - at.out_left);
+    out = std::move(converted);
+    return true;
+}
+
+bool pull_ascii_hmem(std::string &out, std::string_view dos_text) {
+    return convert_text(CHARSET_DOS, CHARSET_UNIX, out, dos_text);
+}
+bool pull_utf8_hmem(std::string &out, std::string_view utf8_text) {
+    return convert_text(CHARSET_UTF8, CHARSET_UNIX, out, utf8_text);
+}
+bool pull_ucs2_hmem(std::string &out, std::u16string_view text) {
+    return convert_text(CHARSET_UTF16LE, CHARSET_UNIX, out, text);
+}
+bool push_ascii_hmem(std::string &dos_out, std::string_view text) {
+    return convert_text(CHARSET_UNIX, CHARSET_DOS, dos_out, text);
+}
+bool push_utf8_hmem(std::string &utf8_out, std::string_view text) {
+    return convert_text(CHARSET_UNIX, CHARSET_UTF8, utf8_out, text);
+}
+bool push_ucs2_hmem(std::u16string &out, std::string_view text) {
+    return convert_text(CHARSET_UNIX, CHARSET_UTF16LE, out, text);
+}
+
+char32_t next_codepoint(std::string_view text, size_t &size) {
+    if (text.empty()) {
+        size = 0;
+        return 0;
+    }
+    if (uint8_t(text[0]) < 0x80) {
+        size = 1;
+        return char32_t(text[0]);
+    }
+    return decode(CHARSET_UNIX, text.data(), text.size(), size);
+}
+
+size_t push_codepoint(char *dest, char32_t codepoint) {
+    if (codepoint < 0x80) {
+        *dest = char(codepoint);
+        return 1;
+    }
+    char16_t units[2] = {char16_t(codepoint), 0};
+    size_t in_left = 2, out_left = 5;
+    if (codepoint > 0x10FFFF)
+        return size_t(-1);
+    if (codepoint >= 0x10000) {
+        codepoint -= 0x10000;
+        units[0] = char16_t(0xD800 | codepoint >> 10);
+        units[1] = char16_t(0xDC00 | (codepoint & 0x3FF));
+        in_left = 4;
+    }
+    auto in = reinterpret_cast<const char *>(units);
+    smb_iconv(handle(CHARSET_UTF16LE, CHARSET_UNIX), &in, &in_left, &dest, &out_left);
+    return in_left ? size_t(-1) : 5 - out_left;
+}
+
+std::string hmem_strdup_upper(std::string_view text) {
+    if (ascii_prefix(text.data(), text.size()) < text.size())
+        return change_case(text, strupper_w);
+    std::string upper(text);
+    std::transform(upper.begin(), upper.end(), upper.begin(), toupper_ascii_fast);
+    return upper;
+}
+
+std::string hmem_strdup_lower(std::string_view text) {
+    if (ascii_prefix(text.data(), text.size()) < text.size())
+        return change_case(text, strlower_w);
+    std::string lower(text);
+    std::transform(lower.begin(), lower.end(), lower.begin(), tolower_ascii);
+    return lower;
+}
+
+size_t unix_strupper(const char *src, size_t srclen, char *dest, size_t destlen) {
+    return change_case_into({src, srclen}, strupper_w, dest, destlen);
+}
+
+size_t unix_strlower(const char *src, size_t srclen, char *dest, size_t destlen) {
+    return change_case_into({src, srclen}, strlower_w, dest, destlen);
+}
