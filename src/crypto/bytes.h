@@ -1,6 +1,8 @@
 #pragma once
-// Numbers in the byte order of a standard.
+// Numbers in the byte order of a standard, and texts as bytes.
 #include <cstdint>
+#include <span>
+#include <string_view>
 
 inline uint32_t get_le32(const uint8_t *p) {
     return p[0] | p[1] << 8 | p[2] << 16 | uint32_t(p[3]) << 24;
@@ -15,4 +17,8 @@ inline void put_le32(uint8_t *p, uint32_t value) {
 inline void put_be32(uint8_t *p, uint32_t value) {
     for (int i = 0; i < 4; i++)
         p[i] = uint8_t(value >> (24 - 8 * i));
+}
+
+inline std::span<const uint8_t> bytes_of(std::string_view text) {
+    return {reinterpret_cast<const uint8_t *>(text.data()), text.size()};
 }

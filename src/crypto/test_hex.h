@@ -1,6 +1,7 @@
 #pragma once
 // Published vectors as they are printed: bytes in hexadecimal, blanks ignored.
 #include "base/data_blob.h"
+#include "crypto/bytes.h"
 #include <array>
 #include <string>
 #include <string_view>
@@ -31,8 +32,4 @@ inline std::string hex(std::span<const uint8_t> bytes) {
         out += "0123456789abcdef"[byte & 15];
     }
     return out;
-}
-
-inline std::span<const uint8_t> bytes_of(std::string_view text) {
-    return {reinterpret_cast<const uint8_t *>(text.data()), text.size()};
 }

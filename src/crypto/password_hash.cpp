@@ -1,0 +1,53 @@
+#include "crypto/password_hash.h"
+#include "base/charcnv.h"
+#include "base/secret.h"
+#include "base/util_unistr.h"
+#include "crypto/bytes.h"
+#include "crypto/hash.h"
+#include <optional>
+
+// A conversion of text that leaves no copy behind; none when it fails. No character needs more than
+// 4 bytes for each of its own.
+static std::optional<secret> convert(charset_t from, charset_t to, std::span<const uint8_t> text) {
+    secret out(4 * text.size());
+    size_t size = convert_string(from, to, text.data(), text.size(), out.data(), out.size(), true);
+    if (size == size_t(-1))
+        return std::nullopt;
+    out.resize(size);
+    return out;
+}
+
+bool E_deshash(std::string_view password, bytes_out<16> p16) {
+    secret dos(14);
+    if (auto text = convert(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password))) {
+        for (size_t i = 0; i + 1 < text->size(); i += 2) {
+            uint8_t *unit = text->data() + i;
+            char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
+            unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
+        }
+        dos = convert(CHARSET_UTF16LE, CHARSET_DOS, text->bytes()).value_or(secret());
+    }
+    bool fits = dos.size() <= 14;
+    dos.resize(14);
+    E_P16(dos.bytes().first<14>(), p16);
+    return fits;
+}
+
+bool E_md4hash(std::string_view password, bytes_out<16> p16) {
+    auto text = convert(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password));
+    mdfour(p16, text ? text->bytes() : bytes_of(password)); // never a fixed hash
+    return text.has_value();
+}
+
+void nt_lm_owf_gen(std::string_view password, bytes_out<16> nt_p16, bytes_out<16> lm_p16) {
+    E_md4hash(password, nt_p16);
+    E_deshash(password, lm_p16);
+}
+
+void E_md5hash(bytes_in<16> salt, bytes_in<16> nt_hash, bytes_out<16> out) {
+    MD5Context ctx;
+    MD5Init(ctx);
+    MD5Update(ctx, salt);
+    MD5Update(ctx, nt_hash);
+    MD5Final(out, ctx);
+}
