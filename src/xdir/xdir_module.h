@@ -242,6 +242,8 @@ struct xdir_subclass {
 struct xdir_rules {
     std::vector<struct xdir_attrib_handler> handlers;
     std::vector<xdir_subclass> subclasses;
+
+    void add_subclass(std::string_view cls, std::string_view subclass);
 };
 
 struct xdir_context {

@@ -1,0 +1,2 @@
+#pragma once
+int xdir_kvs_init();

@@ -1,0 +1,2 @@
+#include "xdir/xkv.h"
+int xdir_kvs_init() { return -1; }
