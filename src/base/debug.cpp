@@ -4,6 +4,7 @@
 #include "base/str_list.h"
 #include "base/system.h"
 #include "base/time.h"
+#include "base/util_str.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -60,25 +61,6 @@ class keep_errno {
     int saved_ = errno;
 };
 
-std::string vformat(const char *format, va_list args) {
-    va_list again;
-    va_copy(again, args);
-    std::string text(std::max(vsnprintf(nullptr, 0, format, args), 0), '\0');
-    vsnprintf(text.data(), text.size() + 1, format, again);
-    va_end(again);
-    return text;
-}
-
-str_list split(std::string_view text) {
-    str_list words;
-    for (size_t begin = 0; (begin = text.find_first_not_of(LIST_SEP, begin)) != text.npos;) {
-        size_t end = std::min(text.find_first_of(LIST_SEP, begin), text.size());
-        words.emplace_back(text.substr(begin, end - begin));
-        begin = end;
-    }
-    return words;
-}
-
 int open_log(const std::string &name) {
     mode_t mask = umask(022);
     int fd = open(name.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, 0644);
@@ -104,14 +86,8 @@ void output(std::string_view text) {
             return;
         check_log_size();
     }
-    while (dbf != -1 && !text.empty()) {
-        ssize_t written = write(dbf, text.data(), text.size());
-        if (written == -1 && errno == EINTR)
-            continue;
-        if (written <= 0)
-            return;
-        text.remove_prefix(written);
-    }
+    if (dbf != -1)
+        write_all(dbf, text.data(), text.size());
 }
 
 // Empties the line buffer before it writes: the size check may log too.
@@ -211,7 +187,7 @@ bool debug_parse_levels(const std::string &text) {
     debug_init();
     if (!AllowDebugChange)
         return true;
-    str_list words = split(text);
+    str_list words = str_list_make_v3(text);
     if (words.empty())
         return false;
     size_t next = 0;
@@ -320,7 +296,7 @@ void check_log_size() {
 int Debug1(const char *format, ...) {
     va_list args;
     va_start(args, format);
-    output(vformat(format, args));
+    output(vformat_string(format, args));
     va_end(args);
     return 0;
 }
@@ -335,7 +311,7 @@ bool dbgtext(const char *format, ...) {
     debug_init();
     va_list args;
     va_start(args, format);
-    std::string text = vformat(format, args);
+    std::string text = vformat_string(format, args);
     va_end(args);
     bool indent = !to_stdout && (the().settings.timestamp || !the().settings.loaded);
     for (char c : text) {

@@ -86,8 +86,12 @@ void fault_configure(fault_settings s) { settings() = std::move(s); }
 void smb_panic(const char *reason) {
     DEBUG(0, "PANIC (pid %llu): %s\n", static_cast<unsigned long long>(sys_getpid()), reason);
     log_stack_trace();
-    if (!settings().panic_action.empty())
-        run_panic_action(settings().panic_action);
+    static bool acting = false; // the action's text may itself end in a panic
+    if (settings().panic_action && !std::exchange(acting, true)) {
+        std::string action = settings().panic_action();
+        if (!action.empty())
+            run_panic_action(action);
+    }
     dump_core();
 }
 

@@ -1,10 +1,12 @@
 #pragma once
 // The end of the process after an internal error.
+#include <functional>
 #include <string>
 
 // Settings of the configuration, handed over after each load.
 struct fault_settings {
-    std::string panic_action = {}; // a shell command, run before the end
+    // Gives a shell command that is run before the end, or nothing.
+    std::function<std::string()> panic_action = {};
     bool enable_core_files = true;
     std::string log_directory = {}; // holds the core directory when there is no "log file"
 };

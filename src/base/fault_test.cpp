@@ -19,7 +19,7 @@ TEST(FaultDeathTest, PanicRunsTheActionAndEndsWithStatus1) {
     EXPECT_EXIT(
         {
             log_to_stderr();
-            fault_configure({.panic_action = "echo acted >&2; exit 3"});
+            fault_configure({.panic_action = [] { return "echo acted >&2; exit 3"; }});
             smb_panic("no more");
         },
         testing::ExitedWithCode(1),

@@ -1,0 +1,86 @@
+#include "base/getpass.h"
+
+#include "base/system.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <termios.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr size_t longest = 255;
+
+volatile sig_atomic_t interrupted = 0;
+
+// With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
+secret read_line_masked(int fd, const sigset_t *mask) {
+    secret line(longest);
+    size_t length = 0;
+    while (length < longest) {
+        pollfd ready = {fd, POLLIN, 0};
+        if (mask && ppoll(&ready, 1, nullptr, mask) == -1) {
+            if (errno == EINTR && !interrupted)
+                continue;
+            break;
+        }
+        uint8_t *next = line.data() + length;
+        ssize_t got = read(fd, next, 1);
+        if (got == -1 && errno == EINTR)
+            continue;
+        if (got <= 0 || *next == '\n')
+            break;
+        length++;
+    }
+    line.resize(length);
+    return line;
+}
+
+void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
+
+} // namespace
+
+secret read_line(int fd) { return read_line_masked(fd, nullptr); }
+
+secret rep_getpass(const char *prompt) {
+    // The interrupt is blocked except while the line is awaited: it cannot slip in between the look
+    // at the flag and the wait.
+    struct sigaction on_interrupt = {};
+    on_interrupt.sa_handler = [](int) { interrupted = 1; };
+    sigaction(SIGINT, &on_interrupt, nullptr);
+    sigset_t blocked, before;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGINT);
+    sigprocmask(SIG_BLOCK, &blocked, &before);
+
+    unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
+    const int in = terminal ? terminal.get() : STDIN_FILENO;
+    const int out = terminal ? terminal.get() : STDERR_FILENO;
+    termios settings;
+    bool echo_off = false;
+    if (tcgetattr(in, &settings) == 0 && settings.c_lflag & ECHO) {
+        termios silent = settings;
+        silent.c_lflag &= ~tcflag_t{ECHO};
+        echo_off = tcsetattr(in, TCSAFLUSH, &silent) == 0;
+    }
+
+    put(out, prompt);
+    secret password = read_line_masked(in, &before);
+    if (echo_off)
+        tcsetattr(in, TCSANOW, &settings);
+    put(out, "\n");
+
+    signal(SIGINT, SIG_DFL);
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    if (interrupted) {
+        printf("Interupted by signal.\n");
+        fflush(stdout);
+        exit(1);
+    }
+    return password;
+}

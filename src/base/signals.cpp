@@ -1,0 +1,38 @@
+#include "base/signals.h"
+
+#include <cerrno>
+#include <sys/wait.h>
+
+volatile sig_atomic_t alarm_flag = 0;
+
+void alarm_handler(int) { alarm_flag = 1; }
+
+signal_handler CatchSignal(int signum, signal_handler handler) {
+    struct sigaction now = {}, before = {};
+    now.sa_handler = handler;
+    now.sa_flags = signum == SIGALRM ? 0 : SA_RESTART;
+    sigemptyset(&now.sa_mask);
+    sigaddset(&now.sa_mask, signum);
+    sigaction(signum, &now, &before);
+    return before.sa_handler;
+}
+
+signal_handler CatchChild() {
+    return CatchSignal(SIGCHLD, [](int) {
+        int error = errno;
+        while (waitpid(-1, nullptr, WNOHANG) > 0)
+            ;
+        errno = error;
+    });
+}
+
+signal_handler CatchChildLeaveStatus() {
+    return CatchSignal(SIGCHLD, [](int) {});
+}
+
+int BlockSignals(bool block, int signum) {
+    sigset_t set;
+    sigemptyset(&set);
+    sigaddset(&set, signum);
+    return sigprocmask(block ? SIG_BLOCK : SIG_UNBLOCK, &set, nullptr);
+}

@@ -1,0 +1,17 @@
+#pragma once
+// Signal handlers of the suite.
+#include <csignal>
+
+using signal_handler = void (*)(int);
+
+// Installs a handler and gives the one before. System calls go on after every signal but SIGALRM,
+// which has to end the wait for a lock.
+signal_handler CatchSignal(int signum, signal_handler handler);
+
+signal_handler CatchChild();            // reaps every child that ends
+signal_handler CatchChildLeaveStatus(); // leaves them to whoever waits for them
+int BlockSignals(bool block, int signum);
+
+// The flag and the handler of waits with a time limit.
+extern volatile sig_atomic_t alarm_flag;
+void alarm_handler(int signum);
