@@ -1,7 +1,35 @@
 #pragma once
 // Bytes that own their memory. Readers take std::span<const uint8_t>.
+#include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 using DATA_BLOB = std::vector<uint8_t>; // where none and empty differ: std::optional<DATA_BLOB>
+
+// A copy of length bytes, or that many zeros when bytes is null.
+DATA_BLOB data_blob_named(const void *bytes, size_t length);
+inline DATA_BLOB data_blob_hmem_zero(size_t length) { return DATA_BLOB(length); }
+
+// Views of memory that somebody else owns. The second counts the terminator.
+inline std::span<const uint8_t> data_blob_const(const void *bytes, size_t length) {
+    return {static_cast<const uint8_t *>(bytes), length};
+}
+inline std::span<const uint8_t> data_blob_string_const(std::string_view text) {
+    return data_blob_const(text.data(), text.size());
+}
+inline std::span<const uint8_t> data_blob_string_const_null(const char *text) {
+    return data_blob_const(text, text ? std::string_view(text).size() + 1 : 0);
+}
+
+void data_blob_append(DATA_BLOB &blob, std::span<const uint8_t> bytes);
+DATA_BLOB &hmem_append_blob(DATA_BLOB &buffer, std::span<const uint8_t> blob);
+void data_blob_clear(DATA_BLOB &blob); // overwrites with zeros
+void data_blob_free(DATA_BLOB &blob);  // empties
+void data_blob_clear_free(DATA_BLOB &blob);
+
+// Like memcmp over the common length, then the difference of the lengths.
+int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b);
+std::string data_blob_hex_string(std::span<const uint8_t> blob); // lower-case digits

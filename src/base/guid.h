@@ -2,6 +2,8 @@
 // Globally unique identifiers (RFC 4122).
 #include <array>
 #include <cstdint>
+#include <span>
+#include <string>
 
 struct GUID {
     uint32_t time_low = 0;
@@ -12,3 +14,9 @@ struct GUID {
 
     bool operator==(const GUID &) const = default;
 };
+
+// The 16 bytes that travel: the numbers little-endian, the rest as it stands.
+using flat_guid = std::array<uint8_t, 16>;
+flat_guid smb_uuid_pack(const GUID &guid);
+GUID smb_uuid_unpack(std::span<const uint8_t, 16> flat);
+std::string guid_binstring(const GUID &guid); // the flat form escaped for directory filters

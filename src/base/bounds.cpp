@@ -1,0 +1,57 @@
+#include "base/bounds.h"
+#include "base/util_str.h"
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+bool is_offset_safe(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset) {
+    const uint8_t *start = buffer.data(), *end = start + buffer.size();
+    return start && place && std::greater_equal<>()(place, start) && std::less<>()(place, end) &&
+           offset < size_t(end - place);
+}
+
+const uint8_t *get_safe_ptr(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset) {
+    return is_offset_safe(buffer, place, offset) ? place + offset : nullptr;
+}
+
+const char *get_safe_str_ptr(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset) {
+    auto text = reinterpret_cast<const char *>(get_safe_ptr(buffer, place, offset));
+    auto base = reinterpret_cast<const char *>(buffer.data());
+    return text && skip_string(base, buffer.size(), text) ? text : nullptr;
+}
+
+int get_safe_SVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset,
+                  int fallback) {
+    if (offset > SIZE_MAX - 1 || !is_offset_safe(buffer, place, offset + 1))
+        return fallback;
+    return place[offset] | place[offset + 1] << 8;
+}
+
+int get_safe_IVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset,
+                  int fallback) {
+    if (offset > SIZE_MAX - 3 || !is_offset_safe(buffer, place, offset + 3))
+        return fallback;
+    const uint8_t *p = place + offset;
+    return int(p[0] | p[1] << 8 | p[2] << 16 | uint32_t(p[3]) << 24);
+}
+
+bool all_zero(std::span<const uint8_t> bytes) {
+    return std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return !byte; });
+}
+
+size_t utf16_len(const void *text) { return utf16_len_n(text, SIZE_MAX); }
+
+size_t utf16_len_n(const void *text, size_t n) {
+    auto p = static_cast<const char *>(text);
+    for (size_t i = 0; n - i >= 2; i += 2)
+        if (!p[i] && !p[i + 1])
+            return i + 2;
+    return n & ~size_t(1);
+}
+
+size_t ascii_len_n(const char *text, size_t n) { return std::min(strnlen(text, n) + 1, n); }
+
+bool policy_hnd_equal(std::span<const uint8_t, 20> a, std::span<const uint8_t, 20> b) {
+    return std::equal(a.begin(), a.end(), b.begin());
+}
+bool is_valid_policy_hnd(std::span<const uint8_t, 20> handle) { return !all_zero(handle); }

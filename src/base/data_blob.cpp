@@ -1,0 +1,37 @@
+#include "base/data_blob.h"
+#include "base/encode.h"
+#include <algorithm>
+#include <cstring>
+
+DATA_BLOB data_blob_named(const void *bytes, size_t length) {
+    auto start = static_cast<const uint8_t *>(bytes);
+    return start ? DATA_BLOB(start, start + length) : DATA_BLOB(length);
+}
+
+void data_blob_append(DATA_BLOB &blob, std::span<const uint8_t> bytes) {
+    blob.insert(blob.end(), bytes.begin(), bytes.end());
+}
+
+DATA_BLOB &hmem_append_blob(DATA_BLOB &buffer, std::span<const uint8_t> blob) {
+    data_blob_append(buffer, blob);
+    return buffer;
+}
+
+void data_blob_clear(DATA_BLOB &blob) { explicit_bzero(blob.data(), blob.size()); }
+
+void data_blob_free(DATA_BLOB &blob) { DATA_BLOB().swap(blob); }
+
+void data_blob_clear_free(DATA_BLOB &blob) {
+    data_blob_clear(blob);
+    data_blob_free(blob);
+}
+
+int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b) {
+    size_t common = std::min(a.size(), b.size());
+    int order = common ? memcmp(a.data(), b.data(), common) : 0;
+    return order ? order : a.size() < b.size() ? -1 : a.size() > b.size();
+}
+
+std::string data_blob_hex_string(std::span<const uint8_t> blob) {
+    return hex_text(blob, "0123456789abcdef");
+}
