@@ -1,5 +1,5 @@
 #include "crypto/des.h"
-#include "crypto/bytes.h"
+#include "base/bytes.h"
 #include <algorithm>
 #include <array>
 

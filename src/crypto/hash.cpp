@@ -1,5 +1,5 @@
 #include "crypto/hash.h"
-#include "crypto/bytes.h"
+#include "base/bytes.h"
 #include <algorithm>
 #include <bit>
 #include <cstring>

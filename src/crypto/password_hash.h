@@ -2,6 +2,7 @@
 // The hashes by which SMB knows a password, the challenge responses and session keys made from them
 // (MS-NLMP). Passwords and names are in the unix character set.
 #include "base/data_blob.h"
+#include "base/secret.h"
 #include "crypto/des.h"
 #include <string_view>
 
@@ -30,13 +31,12 @@ DATA_BLOB NTLMv2_generate_names_blob(std::string_view hostname, std::string_view
 bool SMBNTLMv2encrypt_hash(std::string_view user, std::string_view domain, bytes_in<16> nt_hash,
                            std::span<const uint8_t> server_challenge,
                            std::span<const uint8_t> names_blob, DATA_BLOB *lm_response,
-                           DATA_BLOB *nt_response, DATA_BLOB *lm_session_key,
-                           DATA_BLOB *user_session_key);
+                           DATA_BLOB *nt_response, secret *lm_session_key,
+                           secret *user_session_key);
 bool SMBNTLMv2encrypt(std::string_view user, std::string_view domain, std::string_view password,
                       std::span<const uint8_t> server_challenge,
                       std::span<const uint8_t> names_blob, DATA_BLOB *lm_response,
-                      DATA_BLOB *nt_response, DATA_BLOB *lm_session_key,
-                      DATA_BLOB *user_session_key);
+                      DATA_BLOB *nt_response, secret *lm_session_key, secret *user_session_key);
 
 void SMBsesskeygen_ntv1(bytes_in<16> nt_hash, bytes_out<16> key);
 void SMBsesskeygen_ntv2(bytes_in<16> kr, bytes_in<16> response, bytes_out<16> key);

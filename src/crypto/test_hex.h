@@ -1,7 +1,7 @@
 #pragma once
 // Published vectors as they are printed: bytes in hexadecimal, blanks ignored.
+#include "base/bytes.h"
 #include "base/data_blob.h"
-#include "crypto/bytes.h"
 #include <array>
 #include <string>
 #include <string_view>
