@@ -1,4 +1,5 @@
 #include "base/bounds.h"
+#include "base/bytes.h"
 #include "base/util_str.h"
 #include <algorithm>
 #include <cstring>
@@ -24,15 +25,14 @@ int get_safe_SVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t 
                   int fallback) {
     if (offset > SIZE_MAX - 1 || !is_offset_safe(buffer, place, offset + 1))
         return fallback;
-    return place[offset] | place[offset + 1] << 8;
+    return get_le16(place + offset);
 }
 
 int get_safe_IVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset,
                   int fallback) {
     if (offset > SIZE_MAX - 3 || !is_offset_safe(buffer, place, offset + 3))
         return fallback;
-    const uint8_t *p = place + offset;
-    return int(p[0] | p[1] << 8 | p[2] << 16 | uint32_t(p[3]) << 24);
+    return int(get_le32(place + offset));
 }
 
 bool all_zero(std::span<const uint8_t> bytes) {

@@ -113,8 +113,13 @@ void move_ascii(charset_t from, charset_t to, cursor &at) {
             at.out[i] = at.in[2 * i];
         at.advance(2 * i, i);
     } else if (to == CHARSET_UTF16LE) {
-        size_t n = ascii_prefix(at.in, std::min(at.in_left, at.out_left / 2));
-        for (size_t i = 0; i < n; i++) {
+        size_t n = ascii_prefix(at.in, std::min(at.in_left, at.out_left / 2)), i = 0;
+        for (char16_t units[16]; i + 16 <= n; i += 16) { // a fixed size lets the compiler vectorise
+            for (size_t k = 0; k < 16; k++)
+                units[k] = uint8_t(at.in[i + k]);
+            memcpy(at.out + 2 * i, units, sizeof(units));
+        }
+        for (; i < n; i++) {
             at.out[2 * i] = at.in[i];
             at.out[2 * i + 1] = 0;
         }

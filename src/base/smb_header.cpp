@@ -1,4 +1,5 @@
 #include "base/smb_header.h"
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/util_str.h"
@@ -11,12 +12,10 @@ namespace {
 constexpr size_t WCT = 36, VWV = 37, SMALLEST = 39; // a packet without words and bytes
 constexpr uint8_t REPLY = 0x80;                     // in the flags byte
 
-unsigned sval(std::span<const uint8_t> packet, size_t at) {
-    return packet[at] | packet[at + 1] << 8;
-}
+unsigned sval(std::span<const uint8_t> packet, size_t at) { return get_le16(&packet[at]); }
 
 size_t smb_len(std::span<const uint8_t> packet) {
-    return size_t(packet[1] & 1) << 16 | packet[2] << 8 | packet[3];
+    return size_t(packet[1] & 1) << 16 | get_be16(&packet[2]);
 }
 
 // Where the byte count stands; 0 when the packet is too short for it.
@@ -30,8 +29,7 @@ size_t bcc_offset(std::span<const uint8_t> packet) {
 void set_length(uint8_t *packet, uint32_t length) {
     packet[0] = 0;
     packet[1] = length >> 16 & 1;
-    packet[2] = uint8_t(length >> 8);
-    packet[3] = uint8_t(length);
+    put_be16(packet + 2, uint16_t(length));
 }
 
 remote_arch_types remote_arch = RA_UNKNOWN;
@@ -45,14 +43,16 @@ void smb_setlen(uint8_t *packet, uint32_t length) {
 
 void smb_set_enclen(uint8_t *packet, uint32_t length, uint16_t context) {
     set_length(packet, length);
-    const uint8_t mark[] = {0xFF, 'E', uint8_t(context), uint8_t(context >> 8)};
-    memcpy(packet + 4, mark, sizeof(mark));
+    memcpy(packet + 4,
+           "\xFF"
+           "E",
+           2);
+    put_le16(packet + 6, context);
 }
 
 size_t set_message_bcc(uint8_t *packet, uint16_t byte_count) {
     size_t at = VWV + 2 * size_t(packet[WCT]);
-    packet[at] = uint8_t(byte_count);
-    packet[at + 1] = uint8_t(byte_count >> 8);
+    put_le16(packet + at, byte_count);
     size_t total = at + 2 + byte_count;
     smb_setlen(packet, uint32_t(total - 4));
     return total;

@@ -65,6 +65,12 @@ int sys_fcntl_long(int fd, int op, long argument) {
 int sys_fcntl_ptr(int fd, int op, void *argument) {
     return retry([=] { return fcntl(fd, op, argument); });
 }
+int set_blocking(int fd, bool blocking) {
+    int flags = fcntl(fd, F_GETFL);
+    if (flags == -1)
+        return -1;
+    return fcntl(fd, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK);
+}
 
 bool write_all(int fd, const void *data, size_t size) {
     const char *next = static_cast<const char *>(data);

@@ -55,6 +55,7 @@ ssize_t sys_recv(int fd, void *data, size_t size, int flags);
 ssize_t sys_recvfrom(int fd, void *data, size_t size, int flags, sockaddr *from, socklen_t *length);
 int sys_fcntl_long(int fd, int op, long argument);
 int sys_fcntl_ptr(int fd, int op, void *argument);
+int set_blocking(int fd, bool blocking); // 0 or -1
 
 // Writes everything, however many calls it takes.
 bool write_all(int fd, const void *data, size_t size);

@@ -2,33 +2,47 @@
 #include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/push_pull.h"
+#include "base/util_file.h"
 #include "base/util_str.h"
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 
 namespace {
 
 constexpr size_t UNITS = 0x10000;
 constexpr size_t npos = std::u16string_view::npos;
 
-char16_t upcase_table[UNITS], lowcase_table[UNITS];
-bool case_tables_loaded;
-bool valid_table[UNITS];
-unsigned valid_generation; // 0: not built yet
+// An entry for every unit, from a file or made here.
+template <class T> struct unit_table {
+    const T *entries = nullptr;
+    T made[UNITS];
 
-bool read_table(const std::string &path, void *table, std::streamsize size) {
-    std::ifstream file(path, std::ios::binary);
-    return file.read(static_cast<char *>(table), size) && file.peek() == EOF;
-}
+    bool map(const std::string &path) {
+        release();
+        entries = static_cast<const T *>(map_file(path, sizeof(made)));
+        return entries != nullptr;
+    }
+    bool mapped() const { return entries && entries != made; }
+    void release() {
+        if (mapped())
+            unmap_file(const_cast<T *>(entries), sizeof(made));
+        entries = nullptr;
+    }
+};
 
-void load_case_table(const std::string &directory, const char *name, char16_t *table, char first,
-                     char last, int distance) {
-    if (read_table(directory + "/" + name + "case.dat", table, UNITS * sizeof(*table)))
-        return;
-    DEBUG(1, "creating lame %scase table\n", name);
+unit_table<char16_t> upcase, lowcase;
+unit_table<uint8_t> valid; // 0: invalid
+unsigned valid_generation; // of the charsets for which the valid table was made
+
+// True when the table had to be made: only the letters from first to last have another case.
+bool make_case_table(unit_table<char16_t> &table, const std::string &path, char first, char last,
+                     int distance) {
+    if (table.map(path))
+        return false;
     for (size_t u = 0; u < UNITS; u++)
-        table[u] = char16_t(u >= size_t(first) && u <= size_t(last) ? u + distance : u);
+        table.made[u] = char16_t(u >= size_t(first) && u <= size_t(last) ? u + distance : u);
+    table.entries = table.made;
+    return true;
 }
 
 template <char16_t (*change)(char16_t)> bool change_all(std::u16string &s) {
@@ -55,55 +69,62 @@ template <class TEXT> int compare(std::u16string_view s, TEXT t, size_t n) {
 } // namespace
 
 void load_case_tables(const std::string &directory) {
-    if (case_tables_loaded)
+    if (upcase.entries)
         return;
-    case_tables_loaded = true;
-    const std::string &from = directory.empty() ? CREDTABLE_CODEPAGEDIR : directory;
-    load_case_table(from, "up", upcase_table, 'a', 'z', -32);
-    load_case_table(from, "low", lowcase_table, 'A', 'Z', 32);
+    const std::string from = directory.empty() ? CREDTABLE_CODEPAGEDIR : directory;
+    bool lame_upcase = make_case_table(upcase, from + "/upcase.dat", 'a', 'z', -32);
+    bool lame_lowcase = make_case_table(lowcase, from + "/lowcase.dat", 'A', 'Z', 32);
+    if (lame_upcase) // only now: the log may want to know a letter's other case
+        DEBUG(1, "creating lame upcase table\n");
+    if (lame_lowcase)
+        DEBUG(1, "creating lame lowcase table\n");
 }
 
 void gfree_case_tables() {
-    case_tables_loaded = false;
-    valid_generation = 0;
+    upcase.release();
+    lowcase.release();
+    valid.release();
 }
 
 char16_t toupper_w(char16_t u) {
     load_case_tables();
-    return upcase_table[u];
+    return upcase.entries[u];
 }
 char16_t tolower_w(char16_t u) {
     load_case_tables();
-    return lowcase_table[u];
+    return lowcase.entries[u];
 }
 bool islower_w(char16_t u) { return toupper_w(u) != u; }
 bool isupper_w(char16_t u) { return tolower_w(u) != u; }
 
 void init_valid_table() {
-    valid_generation = charset_generation();
+    if (valid.mapped() || valid.map(CREDTABLE_CODEPAGEDIR "/valid.dat"))
+        return;
     DEBUG(2, "creating default valid table\n");
+    valid_generation = charset_generation();
     silent_conversions silent;
     for (size_t u = 0; u < UNITS; u++) {
         char16_t unit = char16_t(u), back = 0;
         char dos[10];
         if (u < 0x80) {
-            valid_table[u] = (u >= '0' && u <= '9') || islower_ascii(char(u)) ||
-                             isupper_ascii(char(u)) || strchr(".!#$%&'()_-@^`~", int(u));
+            valid.made[u] = (u >= '0' && u <= '9') || islower_ascii(char(u)) ||
+                            isupper_ascii(char(u)) || strchr(".!#$%&'()_-@^`~", int(u));
             continue;
         }
         size_t size =
             convert_string(CHARSET_UTF16LE, CHARSET_DOS, &unit, 2, dos, sizeof(dos), false);
-        valid_table[u] =
+        valid.made[u] =
             size && size != size_t(-1) &&
             convert_string(CHARSET_DOS, CHARSET_UTF16LE, dos, size, &back, 2, false) == 2 &&
             back == unit;
     }
+    valid.entries = valid.made;
 }
 
 bool isvalid83_w(char16_t u) {
-    if (valid_generation != charset_generation())
+    if (!valid.entries || (!valid.mapped() && valid_generation != charset_generation()))
         init_valid_table();
-    return valid_table[u];
+    return valid.entries[u];
 }
 
 char toupper_ascii(char c) { return char(toupper_w(uint8_t(c))); }
