@@ -8,20 +8,7 @@
 #include <string_view>
 
 #include "base/secret.h"
-
-enum : uint32_t {
-    ACB_DISABLED = 0x1,
-    ACB_HOMDIRREQ = 0x2,
-    ACB_PWNOTREQ = 0x4,
-    ACB_TEMPDUP = 0x8,
-    ACB_NORMAL = 0x10,
-    ACB_MNS = 0x20,
-    ACB_DOMTRUST = 0x40,
-    ACB_WSTRUST = 0x80,
-    ACB_SVRTRUST = 0x100,
-    ACB_PWNOEXP = 0x200,
-    ACB_AUTOLOCK = 0x400,
-};
+#include "security/flag_mapping.h" // the ACB_ flags
 
 // Brackets and blanks included, length - 1 characters long.
 std::string pdb_encode_acct_ctrl(uint32_t acct_ctrl, size_t length);

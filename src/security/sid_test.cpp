@@ -44,6 +44,8 @@ TEST(UtilSid, BinaryForm) {
     ASSERT_TRUE(sid_linearize(out, sid));
     EXPECT_EQ(out, bytes);
     EXPECT_FALSE(sid_linearize(std::span(out).first(23), sid));
+    EXPECT_EQ(sid_binstring_hex(S("S-1-5-18")), "010100000000000512000000");
+    EXPECT_EQ(sid_binstring(S("S-1-5")), "\\01\\00\\00\\00\\00\\00\\00\\05");
     ASSERT_TRUE(sid_parse(bytes, back));
     EXPECT_EQ(back, sid);
     EXPECT_FALSE(sid_parse(std::span(bytes).first(23), back));

@@ -1,5 +1,7 @@
 #include "security/util_sid.h"
 #include "base/debug.h"
+#include "base/encode.h"
+#include "base/escape.h"
 #include "base/util_str.h"
 #include "ndr/security.h"
 #include <algorithm>
@@ -133,6 +135,14 @@ bool sid_linearize(std::span<uint8_t> buffer, const dom_sid &sid) {
             buffer[8 + 4 * i + j] = uint8_t(sid.sub_auths[i] >> 8 * j);
     return true;
 }
+
+static DATA_BLOB binary_form(const dom_sid &sid) {
+    DATA_BLOB bytes(ndr_size_dom_sid(sid));
+    sid_linearize(bytes, sid);
+    return bytes;
+}
+std::string sid_binstring(const dom_sid &sid) { return binary_string_rfc2254(binary_form(sid)); }
+std::string sid_binstring_hex(const dom_sid &sid) { return binary_string(binary_form(sid)); }
 
 void add_sid_to_array(const dom_sid &sid, std::vector<dom_sid> &sids) {
     sids.push_back(dom_sid_dup(sid));

@@ -69,6 +69,8 @@ dom_sid sid_dup_hmem(const dom_sid &sid);
 // The binary form, 8 + 4n bytes.
 bool sid_parse(std::span<const uint8_t> bytes, dom_sid &sid);
 bool sid_linearize(std::span<uint8_t> buffer, const dom_sid &sid);
+std::string sid_binstring(const dom_sid &sid);     // escaped for directory filters
+std::string sid_binstring_hex(const dom_sid &sid); // upper-case hexadecimal
 
 void add_sid_to_array(const dom_sid &sid, std::vector<dom_sid> &sids);
 void add_sid_to_array_unique(const dom_sid &sid, std::vector<dom_sid> &sids);
