@@ -1,0 +1,75 @@
+#include "base/getpass.h"
+
+#include "base/system.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <poll.h>
+#include <pty.h>
+
+namespace {
+
+TEST(GetpassTest, LinesOfADescriptor) {
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    const std::string input = "first\n" + std::string(300, 'x') + "\n\nlast";
+    ASSERT_TRUE(write_all(ends[1], input.data(), input.size()));
+    close(ends[1]);
+    for (const std::string &line :
+         {std::string("first"), std::string(255, 'x'), std::string(45, 'x'), std::string(),
+          std::string("last"), std::string()})
+        EXPECT_EQ(line, read_line(ends[0]).text());
+    close(ends[0]);
+}
+
+// A child with a terminal of its own asks for a password; what it shows comes through the master.
+class TerminalTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        child_ = forkpty(&master_, nullptr, nullptr, nullptr);
+        ASSERT_NE(-1, child_);
+        if (child_ == 0) {
+            secret password = rep_getpass("Old password:");
+            termios settings;
+            tcgetattr(STDIN_FILENO, &settings);
+            _exit(password.text() == "geheim" && settings.c_lflag & ECHO ? 42 : 43);
+        }
+        shown_until(":");
+    }
+    void shown_until(std::string_view end) {
+        pollfd ready = {master_, POLLIN, 0};
+        char buffer[100];
+        while (!shown_.ends_with(end) && poll(&ready, 1, 5000) == 1) {
+            ssize_t got = read(master_, buffer, sizeof(buffer));
+            if (got <= 0)
+                break;
+            shown_.append(buffer, got);
+        }
+    }
+    int status() {
+        int status;
+        waitpid(child_, &status, 0);
+        close(master_);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    int master_ = -1;
+    pid_t child_ = -1;
+    std::string shown_;
+};
+
+TEST_F(TerminalTest, PasswordIsNotShown) {
+    EXPECT_TRUE(write_all(master_, "geheim\n", 7));
+    shown_until("\n");
+    EXPECT_EQ("Old password:\r\n", shown_);
+    EXPECT_EQ(42, status());
+}
+
+TEST_F(TerminalTest, InterruptEndsTheProcess) {
+    EXPECT_TRUE(write_all(master_, "geh\x03", 4));
+    shown_until("signal.\r\n");
+    EXPECT_TRUE(shown_.ends_with("\r\nInterupted by signal.\r\n")) << shown_;
+    EXPECT_EQ(1, status());
+}
+
+} // namespace
