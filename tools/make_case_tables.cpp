@@ -41,8 +41,8 @@ int main(int argc, char **argv) {
         return 1;
     }
     std::string directory = argv[1];
-    return write_table(directory + "/upcase.dat", locale, towupper_l, towlower_l) &&
-                   write_table(directory + "/lowcase.dat", locale, towlower_l, towupper_l)
-               ? 0
-               : 1;
+    bool written = write_table(directory + "/upcase.dat", locale, towupper_l, towlower_l) &&
+                   write_table(directory + "/lowcase.dat", locale, towlower_l, towupper_l);
+    freelocale(locale);
+    return written ? 0 : 1;
 }
