@@ -1,0 +1,101 @@
+#include "passdb/machine_sid.h"
+#include "base/bytes.h"
+#include "base/debug.h"
+#include "base/fault.h"
+#include "base/random.h"
+#include "base/util_file.h"
+#include "config/loadparm.h"
+#include "config/util_names.h"
+#include "dbwrap/dbwrap_util.h"
+#include "passdb/secrets.h"
+#include "security/util_sid.h"
+#include <unistd.h>
+
+static std::optional<dom_sid> global_sam_sid;
+
+// Stores the machine's SID under a name that it goes by.
+static bool store_sid(const std::string &name, const dom_sid &sid, const char *failure) {
+    if (secrets_store_domain_sid(name, sid))
+        return true;
+    DEBUG_CLASS(DEBUG_PASSDB, 0, "pdb_generate_sam_sid: %s\n", failure);
+    return false;
+}
+
+// "MACHINE.SID" is where older versions kept it.
+static std::optional<dom_sid> legacy_sid(const std::string &path) {
+    auto lines = file_lines_load(path);
+    return lines && !lines->empty() ? string_sid_hmem(lines->front()) : std::nullopt;
+}
+
+static dom_sid random_sid() {
+    uint8_t random[12];
+    generate_random_buffer(random);
+    dom_sid sid = global_sid_NT_Authority;
+    sid_append_rid(sid, 21);
+    for (int i = 0; i < 3; i++)
+        sid_append_rid(sid, get_le32(random + 4 * i));
+    return sid;
+}
+
+static std::optional<dom_sid> pdb_generate_sam_sid(const std::string &legacy_file,
+                                                   bool &from_legacy_file) {
+    // A domain controller shares the SID of its domain.
+    bool is_dc = lp_server_role() == ROLE_DOMAIN_PDC || lp_server_role() == ROLE_DOMAIN_BDC;
+    dom_sid sid;
+    if (is_dc && secrets_fetch_domain_sid(lp_workgroup(), sid))
+        return sid;
+
+    bool stored = true;
+    if (secrets_fetch_domain_sid(global_myname(), sid)) {
+        if (is_dc)
+            stored = store_sid(lp_workgroup(), sid, "Can't store domain SID as a pdc/bdc.");
+    } else if (auto old_sid = legacy_sid(legacy_file)) {
+        sid = *old_sid;
+        from_legacy_file = true;
+        stored = store_sid(global_myname(), sid, "Failed to store SID from file.") &&
+                 (is_dc || store_sid(lp_workgroup(), sid, "Failed to store domain SID from file."));
+    } else {
+        sid = random_sid();
+        stored =
+            store_sid(global_myname(), sid, "Failed to store generated machine SID.") &&
+            (!is_dc || store_sid(lp_workgroup(), sid, "Failed to store generated domain SID."));
+    }
+    return stored ? std::optional(sid) : std::nullopt;
+}
+
+dom_sid get_global_sam_sid() {
+    if (global_sam_sid)
+        return *global_sam_sid;
+    db_context *db = secrets_db_ctx();
+    if (!db)
+        smb_panic("could not open secrets db");
+
+    std::string legacy_file = lp_private_dir() + "/MACHINE.SID";
+    bool from_legacy_file = false;
+    std::optional<dom_sid> sid;
+    { // Of two processes on a new system, the second finds what the first has stored.
+        db_transaction transaction(*db, "could not cancel transaction on secrets db");
+        if (!transaction.started())
+            smb_panic("could not start transaction on secrets db");
+        sid = pdb_generate_sam_sid(legacy_file, from_legacy_file);
+        if (sid && !transaction.commit())
+            smb_panic("could not start commit secrets db");
+    }
+    if (!sid)
+        smb_panic("could not generate a machine SID");
+    if (from_legacy_file)
+        unlink(legacy_file.c_str()); // only now is the SID safe elsewhere
+    global_sam_sid = sid;
+    return *sid;
+}
+
+void reset_global_sam_sid() { global_sam_sid.reset(); }
+
+bool sid_check_is_domain(const dom_sid &sid) { return sid_equal(sid, get_global_sam_sid()); }
+
+bool sid_check_is_in_our_domain(const dom_sid &sid) {
+    dom_sid domain = sid;
+    uint32_t rid;
+    sid_split_rid(domain, rid);
+    return sid_check_is_domain(domain);
+}
