@@ -96,6 +96,8 @@ kvs_context *kvs_open(const char *name, int hash_size, int kvs_flags, int open_f
 kvs_context *kvs_open_ex(const char *name, int hash_size, int kvs_flags, int open_flags,
                          mode_t mode, const kvs_logging_context *log_ctx, kvs_hash_func hash_fn);
 int kvs_close(kvs_context *kvs);
+// The open handle of the file at this path, or null.
+kvs_context *kvs_find_open(const char *name);
 
 // In a child after fork: take the locks that mark the file as in use. -1 closes the handle.
 int kvs_reopen(kvs_context *kvs);

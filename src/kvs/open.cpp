@@ -1,0 +1,374 @@
+// Opening and closing, and what a handle says about itself.
+#include "kvs/engine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace kvs_format;
+
+// A file may be open only once in a process: closing any descriptor of it drops all locks.
+static std::vector<kvs_context *> &open_handles() {
+    static std::vector<kvs_context *> handles;
+    return handles;
+}
+
+kvs_context *kvs_find_open(const char *name) {
+    struct stat st;
+    if (stat(name, &st) == 0)
+        for (kvs_context *kvs : open_handles())
+            if (kvs->fd >= 0 && kvs->device == st.st_dev && kvs->inode == st.st_ino)
+                return kvs;
+    return nullptr;
+}
+
+[[noreturn]] static void fail_open(int why) {
+    errno = why;
+    throw kvs_failure();
+}
+
+kvs_context::~kvs_context() {
+    file.reset();
+    if (fd >= 0)
+        close(fd);
+}
+
+// --- the header ---
+
+// The entry of a new file must survive as well.
+static void flush_directory(const std::string &name) {
+    const size_t slash = name.rfind('/');
+    const std::string directory = slash == std::string::npos ? "." : name.substr(0, slash + 1);
+    const int fd = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd < 0)
+        return;
+    fsync(fd);
+    close(fd);
+}
+
+// The header comes last and in one write: a file that was left half-made begins with zeros, and is
+// made anew.
+static void new_database(kvs_context &kvs, uint32_t hash_size) {
+    kvs_storage &file = *kvs.file;
+    const bool lasting = !(kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_NOSYNC | KVS_TRANSIENT));
+    file.convert = kvs.flags & KVS_CONVERT;
+    file.cut(0);
+    file.grow(data_start(hash_size), 0);
+    if (lasting)
+        file.flush();
+    header head{};
+    memcpy(head.magic, magic_text, sizeof(head.magic));
+    head.version = file.ordered(version);
+    head.hash_size = file.ordered(hash_size);
+    file.write(0, &head, sizeof(head));
+    if (lasting) {
+        file.flush();
+        if (!kvs.name.empty())
+            flush_directory(kvs.name);
+    }
+}
+
+static bool is_blank(kvs_storage &file) {
+    uint8_t start[sizeof(header)]{};
+    file.read(0, start, std::min<uint64_t>(file.size(), sizeof(start)));
+    return std::all_of(std::begin(start), std::end(start), [](uint8_t byte) { return byte == 0; });
+}
+
+void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {
+    kvs_storage &file = *kvs.file;
+    file.refresh();
+    if (create && is_blank(file))
+        new_database(kvs, hash_size);
+    if (file.size() < sizeof(header) || file.size() > UINT32_MAX)
+        fail_open(EIO);
+    header head;
+    file.read(0, &head, sizeof(head));
+    if (strncmp(head.magic, magic_text, sizeof(head.magic)) != 0 ||
+        (head.version != version && head.version != swapped(version)))
+        fail_open(EIO);
+    file.convert = head.version != version;
+    constexpr uint8_t big_endian[4] = {0x26, 0x01, 0x19, 0x6d};
+    kvs.flags &= ~(KVS_CONVERT | KVS_BIGENDIAN);
+    kvs.flags |= (file.convert ? KVS_CONVERT : 0) |
+                 (memcmp(&head.version, big_endian, 4) == 0 ? KVS_BIGENDIAN : 0);
+    if (head.spinlock != 0) {
+        kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: spinlocks no longer supported\n");
+        fail_open(EIO);
+    }
+    kvs.hash_size = file.ordered(head.hash_size);
+    if (kvs.hash_size == 0 || file.size() < kvs.data_start())
+        fail_open(EIO);
+}
+
+// --- opening ---
+
+// Byte 0, while we look at the file. A read-only handle locks nothing later on, but it must not
+// take a running commit for a dead one.
+static void take_open_lock(kvs_context &kvs) {
+    struct flock range {};
+    range.l_type = kvs.read_only ? F_RDLCK : F_WRLCK;
+    range.l_whence = SEEK_SET;
+    range.l_start = open_lock;
+    range.l_len = 1;
+    if ((kvs.flags & KVS_NOLOCK) && !kvs.read_only)
+        return;
+    while (fcntl(kvs.fd, F_SETLKW, &range) != 0)
+        if (errno != EINTR) {
+            kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: failed to get global lock on %s: %s\n",
+                           kvs.name.c_str(), strerror(errno));
+            throw kvs_failure();
+        }
+}
+
+static void release_open_lock(kvs_context &kvs) {
+    struct flock range {};
+    range.l_type = F_UNLCK;
+    range.l_whence = SEEK_SET;
+    range.l_start = open_lock;
+    range.l_len = 1;
+    if (fcntl(kvs.fd, F_SETLK, &range) != 0)
+        throw kvs_failure();
+}
+
+// The first user of a clear-if-first file empties it.
+static bool clear_if_first(kvs_context &kvs) {
+    if (!(kvs.flags & KVS_CLEAR_IF_FIRST) ||
+        kvs_brlock(kvs, active_lock, F_WRLCK, F_SETLK, true, 1) != 0)
+        return false;
+    if (ftruncate(kvs.fd, 0) != 0) {
+        kvs.report.log(KVS_DEBUG_FATAL, "kvs_open_ex: failed to truncate %s: %s\n",
+                       kvs.name.c_str(), strerror(errno));
+        throw kvs_failure();
+    }
+    return true;
+}
+
+static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode_t mode) {
+    const char *name = kvs.name.c_str();
+    struct stat st;
+    if (kvs_context *other = kvs_find_open(name)) {
+        kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: %s (%d,%d) is already open in this process\n",
+                       name, int(other->device), int(other->inode));
+        fail_open(EBUSY);
+    }
+    kvs.fd = open(name, (open_flags & ~O_TRUNC) | O_CLOEXEC, mode);
+    if (kvs.fd < 0) {
+        kvs.report.log(KVS_DEBUG_WARNING, "kvs_open_ex: could not open file %s: %s\n", name,
+                       strerror(errno));
+        throw kvs_failure();
+    }
+    if (fstat(kvs.fd, &st) != 0)
+        throw kvs_failure();
+    kvs.device = st.st_dev;
+    kvs.inode = st.st_ino;
+    const bool use_map = !(kvs.flags & KVS_NOMMAP) && !kvs.read_only;
+    kvs.file = std::make_unique<kvs_file>(kvs.report, kvs.fd, use_map);
+
+    for (;;) {
+        take_open_lock(kvs);
+        const bool cleared = clear_if_first(kvs);
+        errno = 0;
+        kvs_attach(kvs, hash_size, (open_flags & O_CREAT) || cleared);
+        if (!kvs_needs_recovery(kvs))
+            break;
+        if (kvs.read_only) {
+            kvs.report.log(KVS_DEBUG_FATAL, "kvs_transaction_recover: attempt to recover read only "
+                                            "database\n");
+            fail_open(EIO);
+        }
+        release_open_lock(kvs); // a commit takes its locks in the other order
+        if (kvs_recover_locked(kvs) != 0)
+            throw kvs_failure();
+    }
+    if (kvs.flags & KVS_CLEAR_IF_FIRST &&
+        kvs_brlock(kvs, active_lock, F_RDLCK, F_SETLKW, false, 1) != 0) {
+        kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: failed to take ACTIVE_LOCK on %s: %s\n", name,
+                       strerror(errno));
+        throw kvs_failure();
+    }
+    release_open_lock(kvs);
+}
+
+static void open_handle(kvs_context &kvs, const char *name, int hash_size, int open_flags,
+                        mode_t mode) {
+    const int access = open_flags & O_ACCMODE;
+    if (access == O_WRONLY) {
+        kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: can't open kvs %s write-only\n", name);
+        fail_open(EINVAL);
+    }
+    if (hash_size <= 0)
+        hash_size = default_hash_size;
+    if (access == O_RDONLY) {
+        kvs.read_only = true;
+        kvs.flags = (kvs.flags | KVS_NOLOCK) & ~KVS_CLEAR_IF_FIRST;
+    }
+    if ((kvs.flags & KVS_ALLOW_NESTING) && (kvs.flags & KVS_DISALLOW_NESTING)) {
+        kvs.report.ecode = KVS_ERR_NESTING;
+        kvs.report.log(KVS_DEBUG_FATAL, "kvs_open_ex: allow_nesting and disallow_nesting are not "
+                                        "allowed together!");
+        fail_open(EINVAL);
+    }
+    if (!(kvs.flags & KVS_DISALLOW_NESTING))
+        kvs.flags |= KVS_ALLOW_NESTING;
+    if (kvs.flags & KVS_INTERNAL) {
+        kvs.flags = (kvs.flags | KVS_NOLOCK | KVS_NOMMAP) & ~KVS_CLEAR_IF_FIRST;
+        kvs.file = std::make_unique<kvs_memory>(kvs.report);
+        kvs_attach(kvs, hash_size, true);
+    } else {
+        kvs.name = name;
+        open_file(kvs, hash_size, open_flags, mode);
+    }
+}
+
+kvs_context *kvs_open_ex(const char *name, int hash_size, int kvs_flags, int open_flags,
+                         mode_t mode, const kvs_logging_context *log_ctx, kvs_hash_func hash_fn) {
+    auto kvs = std::make_unique<kvs_context>();
+    kvs->report.owner = kvs.get();
+    if (log_ctx)
+        kvs->report.log_ctx = *log_ctx;
+    if (hash_fn)
+        kvs->hash = hash_fn;
+    kvs->flags = kvs_flags;
+    const long page_size = sysconf(_SC_PAGESIZE);
+    kvs->page_size = page_size > 0 ? page_size : 8192;
+    kvs->max_dead = kvs_flags & KVS_VOLATILE ? 5 : 0;
+    errno = 0;
+    if (kvs_result([&] { open_handle(*kvs, name, hash_size, open_flags, mode); }) != 0) {
+        const int why = errno ? errno : EIO;
+        kvs.reset();
+        errno = why;
+        return nullptr;
+    }
+    open_handles().insert(open_handles().begin(), kvs.get());
+    return kvs.release();
+}
+
+kvs_context *kvs_open(const char *name, int hash_size, int kvs_flags, int open_flags, mode_t mode) {
+    return kvs_open_ex(name, hash_size, kvs_flags, open_flags, mode, nullptr, nullptr);
+}
+
+int kvs_close(kvs_context *kvs) {
+    kvs_drop_transaction(*kvs);
+    std::erase(open_handles(), kvs);
+    kvs->file.reset();
+    const int result = kvs->fd < 0 ? 0 : close(kvs->fd); // drops every lock on the file
+    kvs->fd = -1;
+    delete kvs;
+    return result;
+}
+
+// --- after a fork ---
+
+static int reopen(kvs_context *kvs, bool active) {
+    if (kvs->flags & KVS_INTERNAL)
+        return 0;
+    const char *why = nullptr;
+    if (!kvs->chains.empty() || kvs->allrecord_count)
+        why = "kvs_reopen: reopen not allowed with locks held\n";
+    else if (kvs->transaction)
+        why = "kvs_reopen: reopen not allowed inside a transaction\n";
+    if (why)
+        kvs->report.log(KVS_DEBUG_ERROR, "%s", why);
+    else if (!active || kvs_brlock(*kvs, active_lock, F_RDLCK, F_SETLKW, false, 1) == 0)
+        return 0;
+    else
+        kvs->report.log(KVS_DEBUG_FATAL, "kvs_reopen: failed to obtain active lock\n");
+    if (kvs->transaction) // it is the parent's: nothing of it may reach the file
+        kvs->transaction.reset();
+    kvs_close(kvs);
+    return -1;
+}
+
+int kvs_reopen(kvs_context *kvs) { return reopen(kvs, kvs->flags & KVS_CLEAR_IF_FIRST); }
+
+int kvs_reopen_all(bool parent_longlived) {
+    const std::vector<kvs_context *> handles = open_handles();
+    for (kvs_context *kvs : handles)
+        if (reopen(kvs, !parent_longlived && (kvs->flags & KVS_CLEAR_IF_FIRST)) != 0)
+            return -1;
+    return 0;
+}
+
+// --- the handle ---
+
+KVS_ERROR kvs_error(const kvs_context *kvs) { return kvs->report.ecode; }
+
+const char *kvs_errorstr(const kvs_context *kvs) {
+    switch (kvs->report.ecode) {
+    case KVS_SUCCESS:
+        return "Success";
+    case KVS_ERR_CORRUPT:
+        return "Corrupt database";
+    case KVS_ERR_IO:
+        return "IO Error";
+    case KVS_ERR_LOCK:
+        return "Locking error";
+    case KVS_ERR_OOM:
+        return "Out of memory";
+    case KVS_ERR_EXISTS:
+        return "Record exists";
+    case KVS_ERR_NOLOCK:
+        return "Lock exists on other keys";
+    case KVS_ERR_NOEXIST:
+        return "Record does not exist";
+    case KVS_ERR_EINVAL:
+        return "Invalid parameter";
+    case KVS_ERR_RDONLY:
+        return "write not permitted";
+    default:
+        return "Invalid error code";
+    }
+}
+
+const char *kvs_name(const kvs_context *kvs) {
+    return kvs->name.empty() ? nullptr : kvs->name.c_str();
+}
+int kvs_fd(const kvs_context *kvs) { return kvs->fd; }
+int kvs_hash_size(const kvs_context *kvs) { return kvs->hash_size; }
+size_t kvs_map_size(const kvs_context *kvs) { return kvs->file->size(); }
+int kvs_get_flags(const kvs_context *kvs) { return kvs->flags; }
+void kvs_set_max_dead(kvs_context *kvs, int max_dead) { kvs->max_dead = max_dead; }
+void kvs_set_logging_function(kvs_context *kvs, const kvs_logging_context &log_ctx) {
+    kvs->report.log_ctx = log_ctx;
+}
+void *kvs_get_logging_private(const kvs_context *kvs) { return kvs->report.log_ctx.log_private; }
+const kvs_log_func &kvs_log_fn(const kvs_context *kvs) { return kvs->report.log_ctx.log_fn; }
+
+static constexpr int nesting_flags = KVS_ALLOW_NESTING | KVS_DISALLOW_NESTING;
+
+static bool both_nestings(kvs_context *kvs, int flags, const char *where) {
+    if ((flags & nesting_flags) != nesting_flags)
+        return false;
+    kvs->report.ecode = KVS_ERR_NESTING;
+    kvs->report.log(KVS_DEBUG_FATAL,
+                    "%s: allow_nesting and disallow_nesting are not allowed together!", where);
+    return true;
+}
+
+void kvs_add_flags(kvs_context *kvs, int flags) {
+    if (!both_nestings(kvs, flags, "kvs_add_flags"))
+        kvs->flags = (flags & nesting_flags ? kvs->flags & ~nesting_flags : kvs->flags) | flags;
+}
+
+void kvs_remove_flags(kvs_context *kvs, int flags) {
+    if (!both_nestings(kvs, flags, "kvs_remove_flags"))
+        kvs->flags = (kvs->flags & ~flags) | (flags & nesting_flags ? ~flags & nesting_flags : 0);
+}
+
+void kvs_enable_seqnum(kvs_context *kvs) { kvs->flags |= KVS_SEQNUM; }
+
+int kvs_get_seqnum(kvs_context *kvs) {
+    uint32_t number = 0;
+    kvs_result([&] { number = kvs->data().word(sequence_word); });
+    return number;
+}
+
+void kvs_increment_seqnum_nonblock(kvs_context *kvs) {
+    if (kvs->flags & KVS_SEQNUM)
+        kvs_result([&] {
+            kvs_storage &data = kvs->data();
+            data.set_word(sequence_word, data.word(sequence_word) + 1);
+        });
+}

@@ -1,0 +1,546 @@
+// Transactions: changes wait in copies of whole pages, and the file stays as it is until commit.
+//
+// A commit must be in the file whole or not at all, whatever is killed and whenever the power
+// fails. It first saves what it will overwrite in the recovery area, a record of the file that
+// only the word recovery_start points to. While that area has its magic, the file is "armed":
+// whoever finds it so and gets a lock that a live commit would deny writes the old bytes back.
+//
+// Every flush below is needed, in this order. The kernel forgets the pages of a failed flush, so a
+// flush is never repeated: what may be lost is written again first.
+#include "kvs/engine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+using namespace kvs_format;
+
+static constexpr uint64_t largest_file = 0xfffff000;
+static constexpr uint32_t magic_at = offsetof(record, magic);
+static constexpr uint32_t data_len_at = offsetof(record, data_len);
+
+namespace {
+
+// The recovery area; none when `off` is 0.
+struct recovery_area {
+    uint32_t off = 0;
+    record rec{};
+    uint64_t end() const { return off ? off + sizeof(rec) + uint64_t(rec.rec_len) : 0; }
+    explicit operator bool() const { return off != 0; }
+};
+
+// Recovery data: entries of offset, length and the old bytes; then one word, the area's size.
+class saved_bytes {
+  public:
+    explicit saved_bytes(const kvs_storage &file) : file(file) {}
+
+    void entry(uint32_t at, const void *old, uint32_t len) {
+        word(at);
+        word(len);
+        auto *from = static_cast<const uint8_t *>(old);
+        bytes.insert(bytes.end(), from, from + len);
+    }
+    void word(uint32_t value) {
+        value = file.ordered(value);
+        auto *from = reinterpret_cast<const uint8_t *>(&value);
+        bytes.insert(bytes.end(), from, from + 4);
+    }
+    // With the header in front.
+    DATA_BLOB finish(record &rec) {
+        word(sizeof(rec) + rec.rec_len);
+        rec.data_len = bytes.size();
+        record raw = file.ordered(rec);
+        auto *from = reinterpret_cast<const uint8_t *>(&raw);
+        bytes.insert(bytes.begin(), from, from + sizeof(raw));
+        return std::move(bytes);
+    }
+
+    DATA_BLOB bytes;
+
+  private:
+    const kvs_storage &file;
+};
+
+// Calls f(from, to) for the parts of [from, to) outside [hole, hole_end).
+template <class F>
+void around(uint64_t from, uint64_t to, uint64_t hole, uint64_t hole_end, F &&f) {
+    if (from < std::min(to, hole))
+        f(from, std::min(to, hole));
+    if (std::max(from, hole_end) < to)
+        f(std::max(from, hole_end), to);
+}
+
+} // namespace
+
+static recovery_area find_area(kvs_context &kvs) {
+    kvs_storage &file = *kvs.file;
+    const uint32_t off = file.word(recovery_word);
+    if (off < kvs.data_start() || uint64_t(off) + sizeof(record) > file.size())
+        return {};
+    const recovery_area area{off, file.record(off)};
+    const record &rec = area.rec;
+    const bool fits = rec.next == 0 && rec.full_hash == 0 &&
+                      (rec.magic == recovery_magic || rec.magic == recovery_invalid_magic) &&
+                      rec.rec_len >= 4 && rec.rec_len % 4 == 0 && area.end() <= file.size();
+    return fits ? area : recovery_area{};
+}
+
+// --- recovery ---
+
+bool kvs_commit_died(kvs_context &kvs) {
+    if (kvs.read_only)
+        return false;
+    uint32_t off, magic;
+    kvs_storage &file = *kvs.file;
+    return file.peek(recovery_word, &off, 4) && off != 0 &&
+           file.peek(uint64_t(file.ordered(off)) + magic_at, &magic, 4) &&
+           file.ordered(magic) == recovery_magic;
+}
+
+bool kvs_needs_recovery(kvs_context &kvs) {
+    const recovery_area area = find_area(kvs);
+    if (kvs.read_only)
+        return area.rec.magic == recovery_magic;
+    return area ? area.rec.magic == recovery_magic : kvs.file->word(recovery_word) != 0;
+}
+
+static void cut_file(kvs_storage &file, uint64_t size) {
+    if (file.size() <= size)
+        return;
+    file.cut(size);
+    file.flush();
+}
+
+// Writes the saved bytes back, but nothing over the area itself nor over the word that points to
+// it. Returns what that word was.
+static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
+    kvs_storage &file = *kvs.file;
+    const uint32_t len = area.rec.data_len;
+    kvs_buffer bytes(len);
+    kvs.report.step("kvs_transaction_recover: failed to read recovery data\n",
+                    [&] { file.read(area.off + sizeof(record), bytes.data(), len); });
+    auto word = [&](uint32_t at) {
+        uint32_t value;
+        memcpy(&value, bytes.data() + at, 4);
+        return file.ordered(value);
+    };
+    struct entry {
+        uint32_t at, len;
+        const uint8_t *old;
+    };
+    // Everything is checked before anything is written.
+    std::vector<entry> entries;
+    const uint32_t end = len - 4;
+    uint32_t at = 0;
+    while (end - at >= 8) {
+        entry e{word(at), word(at + 4), bytes.data() + at + 8};
+        if (e.len > end - at - 8 || uint64_t(e.at) + e.len > file.size())
+            break;
+        entries.push_back(e);
+        at += 8 + e.len;
+    }
+    if (at != end || word(end) != sizeof(record) + area.rec.rec_len)
+        kvs.report.fail(KVS_ERR_CORRUPT);
+
+    // These may stand in memory only, after a flush that failed.
+    file.set_word(recovery_word, area.off);
+    file.set_word(area.off + magic_at, recovery_magic);
+    file.flush();
+
+    uint32_t old_head = 0;
+    for (const entry &e : entries) {
+        if (e.at <= recovery_word && uint64_t(e.at) + e.len >= recovery_word + 4) {
+            memcpy(&old_head, e.old + (recovery_word - e.at), 4);
+            old_head = file.ordered(old_head);
+        }
+        auto put = [&](uint64_t from, uint64_t to) {
+            try {
+                file.write(from, e.old + (from - e.at), to - from);
+            } catch (const kvs_failure &) {
+                kvs.report.log(KVS_DEBUG_FATAL,
+                               "kvs_transaction_recover: failed to recover %d bytes at offset %d\n",
+                               int(e.len), int(e.at));
+                throw;
+            }
+        };
+        around(e.at, uint64_t(e.at) + e.len, recovery_word, recovery_word + 4,
+               [&](uint64_t from, uint64_t to) { around(from, to, area.off, area.end(), put); });
+    }
+    kvs.report.step("kvs_transaction_recover: failed to sync recovery\n", [&] { file.flush(); });
+    return old_head;
+}
+
+static void recover(kvs_context &kvs) {
+    kvs_storage &file = *kvs.file;
+    file.refresh();
+    const uint32_t head = kvs.report.step("kvs_transaction_recover: failed to read recovery head\n",
+                                          [&] { return file.word(recovery_word); });
+    if (head == 0)
+        return;
+    const recovery_area area =
+        kvs.report.step("kvs_transaction_recover: failed to read recovery record\n",
+                        [&] { return find_area(kvs); });
+    if (!area) {
+        kvs.report.log(KVS_DEBUG_WARNING,
+                       "kvs_transaction_recover: no recovery area at offset %u\n", head);
+        file.set_word(recovery_word, 0);
+        file.flush();
+        return;
+    }
+    if (area.rec.magic != recovery_magic)
+        return;
+    if (kvs.read_only)
+        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
+                        "kvs_transaction_recover: attempt to recover read only database\n");
+    const uint32_t old_size = area.rec.key_len;
+    if (area.rec.data_len < 4 || area.rec.data_len > area.rec.rec_len ||
+        old_size < kvs.data_start() || old_size > file.size())
+        kvs.report.fail(KVS_ERR_CORRUPT);
+
+    const uint32_t old_head = restore(kvs, area);
+    if (area.off < old_size) {
+        // Cut first: a crash in between repeats the recovery. The other way round, images of old
+        // records would stay behind the end, and free space would be merged into them.
+        kvs.report.step("kvs_transaction_recover: failed to reduce to recovery size\n",
+                        [&] { cut_file(file, old_size); });
+        kvs.report.step("kvs_transaction_recover: failed to remove recovery magic\n", [&] {
+            file.set_word(area.off + magic_at, recovery_invalid_magic);
+            try {
+                file.flush();
+            } catch (const kvs_failure &) {
+                file.set_word(area.off + magic_at, recovery_magic); // not done: somebody must retry
+                throw;
+            }
+        });
+    } else {
+        // The area goes with the cut. The one before it is armed without entries and makes it.
+        kvs.report.step("kvs_transaction_recover: failed to remove recovery head\n", [&] {
+            const bool valid = old_head >= kvs.data_start() && old_head < old_size;
+            file.set_word(recovery_word, valid ? old_head : 0);
+            file.flush();
+        });
+        recover(kvs);
+        cut_file(file, old_size);
+    }
+    kvs.report.log(KVS_DEBUG_TRACE, "kvs_transaction_recover: recovered %d byte database\n",
+                   int(old_size));
+}
+
+int kvs_transaction_recover(kvs_context &kvs) {
+    return kvs_result([&] { recover(kvs); });
+}
+
+int kvs_recover_locked(kvs_context &kvs) {
+    if (kvs_brlock(kvs, region_start, F_WRLCK, F_SETLKW, false, 0) != 0)
+        return -1;
+    int result = kvs_brlock(kvs, open_lock, F_WRLCK, F_SETLKW, false, 1);
+    if (result == 0) {
+        result = kvs_transaction_recover(kvs);
+        kvs_brlock(kvs, open_lock, F_UNLCK, F_SETLKW, false, 1);
+    }
+    kvs_brlock(kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+    return result;
+}
+
+// --- start ---
+
+kvs_transaction::kvs_transaction(kvs_context &kvs) : pages(kvs.report, *kvs.file, kvs.page_size) {}
+
+int kvs_transaction_start(kvs_context *kvs) {
+    kvs_report &report = kvs->report;
+    auto refuse = [&](KVS_ERROR code, const char *why) {
+        report.log(KVS_DEBUG_ERROR, "%s", why);
+        report.ecode = code;
+        return -1;
+    };
+    if (kvs->read_locked() || (kvs->flags & KVS_INTERNAL))
+        return refuse(KVS_ERR_EINVAL, "kvs_transaction_start: cannot start a transaction on a "
+                                      "read-only or internal db\n");
+    if (kvs->transaction) {
+        if (!(kvs->flags & KVS_ALLOW_NESTING)) {
+            report.ecode = KVS_ERR_NESTING;
+            return -1;
+        }
+        kvs->transaction->nesting++;
+        report.log(KVS_DEBUG_TRACE, "kvs_transaction_start: nesting %d\n",
+                   kvs->transaction->nesting);
+        return 0;
+    }
+    if (!kvs->chains.empty() || kvs->allrecord_count)
+        return refuse(KVS_ERR_LOCK,
+                      "kvs_transaction_start: cannot start a transaction with locks held\n");
+    if (!kvs->walks.empty())
+        return refuse(KVS_ERR_LOCK,
+                      "kvs_transaction_start: cannot start a transaction within a traverse\n");
+    if (kvs_transaction_lock(*kvs, F_WRLCK) != 0)
+        return -1;
+    int result = -1;
+    if (kvs_brlock(*kvs, region_start, F_RDLCK, F_SETLKW, false, 0) != 0) {
+        refuse(KVS_ERR_LOCK, "kvs_transaction_start: failed to get hash locks\n");
+    } else {
+        result = kvs_result([&] {
+            kvs->file->refresh();
+            kvs->transaction = std::make_unique<kvs_transaction>(*kvs);
+            report.broken = false;
+        });
+        if (result != 0)
+            kvs_brlock(*kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+    }
+    if (result != 0)
+        kvs_transaction_unlock(*kvs);
+    return result;
+}
+
+// --- commit ---
+
+// Calls f(from, to, bytes) for the changed bytes below `limit`, without those of the area.
+template <class F>
+static void each_change(const kvs_pages &pages, uint64_t limit, const recovery_area &area, F &&f) {
+    for (const auto &[number, page] : pages.pages) {
+        const uint64_t start = uint64_t(number) * pages.page_size;
+        if (start >= limit)
+            break;
+        around(start, std::min(start + pages.page_size, limit), area.off, area.end(),
+               [&](uint64_t from, uint64_t to) { f(from, to, page.data() + (from - start)); });
+    }
+}
+
+static saved_bytes save_old(kvs_context &kvs, const recovery_area &area) {
+    saved_bytes saved(*kvs.file);
+    const kvs_pages &pages = kvs.transaction->pages;
+    each_change(pages, pages.old_size, area, [&](uint64_t from, uint64_t to, const uint8_t *) {
+        kvs_parse_data(*kvs.file, from, to - from,
+                       [&](const uint8_t *old) { saved.entry(from, old, to - from); });
+    });
+    return saved;
+}
+
+// Saves the old bytes and arms the file.
+static void arm(kvs_context &kvs) {
+    kvs_storage &file = *kvs.file;
+    kvs_transaction &transaction = *kvs.transaction;
+    kvs_pages &pages = transaction.pages;
+    const recovery_area old = find_area(kvs);
+    if (old) {
+        if (old.rec.data_len != 0) { // its last disarming may not be on disk
+            file.set_word(old.off + magic_at, recovery_invalid_magic);
+            file.flush();
+        }
+        saved_bytes saved = save_old(kvs, old);
+        const bool fits = saved.bytes.size() + 4 <= old.rec.rec_len;
+        if (!fits)
+            saved.bytes.clear(); // armed all the same: a crash cuts the file back
+        record rec{0, old.rec.rec_len, uint32_t(pages.old_size), 0, 0, recovery_invalid_magic};
+        const DATA_BLOB bytes = saved.finish(rec);
+        file.write(old.off, bytes.data(), bytes.size());
+        file.flush();
+        transaction.area = old.off;
+        transaction.armed = true;
+        file.set_word(old.off + magic_at, recovery_magic);
+        file.flush();
+        if (fits)
+            return;
+        kvs.report.step("kvs_recovery_allocate: failed to free previous recovery area\n",
+                        [&] { kvs_free(kvs, old.off, old.rec); });
+    }
+
+    // A new area behind all records. Its entries hold the old one as it was just armed.
+    saved_bytes saved = save_old(kvs, {});
+    if (old) {
+        const uint32_t head = file.ordered(old.off);
+        saved.entry(recovery_word, &head, 4);
+    }
+    const uint64_t off = pages.size();
+    const uint64_t whole = (sizeof(record) + saved.bytes.size() + 4 + pages.page_size - 1) /
+                           pages.page_size * pages.page_size;
+    if (off + whole > largest_file) {
+        errno = ENOSPC;
+        kvs.report.fail(KVS_ERR_IO);
+    }
+    kvs.report.step("kvs_recovery_allocate: failed to create recovery area\n",
+                    [&] { file.grow(off + whole); });
+    record rec{0, uint32_t(whole - sizeof(record)), uint32_t(pages.old_size), 0, 0, recovery_magic};
+    const DATA_BLOB bytes = saved.finish(rec);
+    kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery data\n", [&] {
+        file.write(off, bytes.data(), bytes.size());
+        file.set_word(off + whole - 4, whole);
+    });
+    file.flush();
+    transaction.area = off;
+    transaction.armed = true;
+    kvs.report.step("kvs_recovery_allocate: failed to write recovery head\n", [&] {
+        file.set_word(recovery_word, off);
+        if (pages.pages.contains(0))
+            pages.set_word(recovery_word, off);
+    });
+    file.flush();
+}
+
+static void write_pages(kvs_context &kvs, const recovery_area &area) {
+    const kvs_pages &pages = kvs.transaction->pages;
+    if (kvs.file->size() < pages.size())
+        kvs.file->grow(pages.size());
+    each_change(pages, pages.size(), area, [&](uint64_t from, uint64_t to, const uint8_t *bytes) {
+        kvs.file->write(from, bytes, to - from);
+    });
+}
+
+// Without flushes a crash is not survived. A failed write is undone all the same.
+static void write_pages_nosync(kvs_context &kvs) {
+    const saved_bytes saved = save_old(kvs, {});
+    try {
+        write_pages(kvs, {});
+    } catch (const kvs_failure &) {
+        kvs_result([&] {
+            size_t at = 0;
+            each_change(kvs.transaction->pages, kvs.transaction->pages.old_size, {},
+                        [&](uint64_t from, uint64_t to, const uint8_t *) {
+                            at += 8;
+                            kvs.file->write(from, saved.bytes.data() + at, to - from);
+                            at += to - from;
+                        });
+        });
+        throw;
+    }
+}
+
+// Forgets the changes and releases all locks.
+static void finish(kvs_context &kvs) {
+    const bool open_lock_taken = kvs.transaction->open_lock_taken;
+    kvs.transaction.reset();
+    kvs.chains.clear();
+    kvs.allrecord_count = kvs.allrecord_type = 0;
+    if (open_lock_taken)
+        kvs_brlock(kvs, open_lock, F_UNLCK, F_SETLKW, false, 1);
+    kvs_brlock(kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+    kvs_transaction_unlock(kvs);
+}
+
+// Leads the file back to what it was. When that fails, it stays armed for the next who comes.
+static int abandon(kvs_context &kvs) {
+    const KVS_ERROR why = kvs.report.ecode;
+    const kvs_transaction &transaction = *kvs.transaction;
+    const int result = kvs_result([&] {
+        if (transaction.armed) {
+            kvs.file->set_word(transaction.area + magic_at, recovery_magic);
+            recover(kvs);
+        }
+        if (transaction.open_lock_taken && kvs.file->size() > transaction.pages.old_size)
+            kvs.file->cut(transaction.pages.old_size);
+    });
+    if (result != 0)
+        kvs.report.log(KVS_DEBUG_FATAL,
+                       "kvs_transaction_cancel: failed to remove recovery magic\n");
+    else
+        kvs.report.ecode = why;
+    finish(kvs);
+    return result;
+}
+
+static void prepare(kvs_context &kvs) {
+    if (kvs_brlock_upgrade(kvs, region_start, 0) != 0)
+        kvs.report.fail(KVS_ERR_LOCK, KVS_DEBUG_ERROR,
+                        "kvs_transaction_prepare_commit: failed to upgrade hash locks\n");
+    if (kvs_brlock(kvs, open_lock, F_WRLCK, F_SETLKW, false, 1) != 0)
+        kvs.report.fail(KVS_ERR_LOCK, KVS_DEBUG_ERROR,
+                        "kvs_transaction_prepare_commit: failed to get global lock\n");
+    kvs.transaction->open_lock_taken = true;
+    if (!(kvs.flags & KVS_NOSYNC))
+        kvs.report.step("kvs_transaction_prepare_commit: failed to setup recovery data\n",
+                        [&] { arm(kvs); });
+    kvs.transaction->prepared = true;
+    kvs.transaction->pages.frozen = true;
+}
+
+int kvs_transaction_prepare_commit(kvs_context *kvs) {
+    auto refuse = [&](KVS_ERROR code, const char *why) {
+        kvs->report.ecode = code;
+        kvs_transaction_cancel(kvs);
+        kvs->report.log(KVS_DEBUG_ERROR, "%s", why);
+        return -1;
+    };
+    if (!kvs->transaction) {
+        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_prepare_commit: no transaction\n");
+        return -1;
+    }
+    if (kvs->transaction->prepared)
+        return refuse(KVS_ERR_EINVAL,
+                      "kvs_transaction_prepare_commit: transaction already prepared\n");
+    if (kvs->report.broken)
+        return refuse(KVS_ERR_IO, "kvs_transaction_prepare_commit: transaction error pending\n");
+    if (kvs->transaction->nesting > 0 || kvs->transaction->pages.pages.empty())
+        return 0;
+    if (!kvs->chains.empty() || kvs->allrecord_count)
+        return refuse(KVS_ERR_LOCK, "kvs_transaction_prepare_commit: locks pending on commit\n");
+    if (kvs_result([&] { prepare(*kvs); }) == 0)
+        return 0;
+    abandon(*kvs);
+    return -1;
+}
+
+static void write_commit(kvs_context &kvs) {
+    if (kvs.flags & KVS_NOSYNC) {
+        write_pages_nosync(kvs);
+        return;
+    }
+    kvs_storage &file = *kvs.file;
+    const recovery_area area = find_area(kvs);
+    kvs.report.step("kvs_transaction_commit: write failed during commit\n",
+                    [&] { write_pages(kvs, area); });
+    file.flush();
+    file.set_word(area.off + magic_at, recovery_invalid_magic);
+    file.flush();
+    // The commit has succeeded. This tells the next one that the last flush was done.
+    kvs_result([&] { file.set_word(area.off + data_len_at, 0); });
+}
+
+int kvs_transaction_commit(kvs_context *kvs) {
+    if (!kvs->transaction) {
+        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_commit: no transaction\n");
+        return -1;
+    }
+    if (kvs->report.broken) {
+        kvs->report.ecode = KVS_ERR_IO;
+        kvs_transaction_cancel(kvs);
+        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_commit: transaction error pending\n");
+        return -1;
+    }
+    if (kvs->transaction->nesting > 0) {
+        kvs->transaction->nesting--;
+        return 0;
+    }
+    if (kvs->transaction->pages.pages.empty()) {
+        finish(*kvs);
+        return 0;
+    }
+    if (!kvs->transaction->prepared && kvs_transaction_prepare_commit(kvs) != 0)
+        return -1;
+    const bool grown = kvs->transaction->pages.size() > kvs->transaction->pages.old_size;
+    if (kvs_result([&] { write_commit(*kvs); }) != 0) {
+        kvs->report.log(KVS_DEBUG_FATAL, "kvs_transaction_commit: write failed\n");
+        abandon(*kvs);
+        return -1;
+    }
+    finish(*kvs);
+    if (grown && !kvs->repacking)
+        kvs_repack(kvs); // logs its own failure; the commit stands
+    return 0;
+}
+
+int kvs_transaction_cancel(kvs_context *kvs) {
+    if (!kvs->transaction) {
+        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_cancel: no transaction\n");
+        return -1;
+    }
+    if (kvs->transaction->nesting > 0) {
+        kvs->report.broken = true; // the outer commit must fail
+        kvs->transaction->nesting--;
+        return 0;
+    }
+    return abandon(*kvs);
+}
+
+void kvs_drop_transaction(kvs_context &kvs) {
+    if (kvs.transaction)
+        abandon(kvs);
+}

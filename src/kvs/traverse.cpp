@@ -1,0 +1,249 @@
+// Walks over all records while other processes go on working.
+#include "kvs/engine.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+using namespace kvs_format;
+
+namespace {
+
+// The transaction lock for the time of a walk. With the all-record lock held it is not needed, and
+// then it is not released either.
+class transaction_lock_guard {
+  public:
+    transaction_lock_guard(kvs_context &kvs, int type) : kvs(kvs), taken(!kvs.allrecord_count) {
+        if (taken && kvs_transaction_lock(kvs, type) != 0)
+            throw kvs_failure();
+    }
+    transaction_lock_guard(const transaction_lock_guard &) = delete;
+    ~transaction_lock_guard() {
+        if (taken)
+            kvs_transaction_unlock(kvs);
+    }
+
+  private:
+    kvs_context &kvs;
+    const bool taken;
+};
+
+class counted {
+  public:
+    explicit counted(int &count) : count(++count) {}
+    counted(const counted &) = delete;
+    ~counted() { count--; }
+
+  private:
+    int &count;
+};
+
+} // namespace
+
+// The first chain from this one on that is not empty. Read without a lock: a chain that gets its
+// first record just now need not be in the walk.
+static int next_chain(kvs_context &kvs, int chain) {
+    const int count = kvs.hash_size;
+    if (const uint8_t *heads = kvs.data().view(chain_word(0), 4 * size_t(count))) {
+        static constexpr uint8_t none[4]{};
+        while (chain < count && memcmp(heads + 4 * size_t(chain), none, 4) == 0)
+            chain++;
+    } else {
+        while (chain < count && kvs.data().word(chain_word(chain)) == 0)
+            chain++;
+    }
+    return chain;
+}
+
+// Moves the cursor to the next live record and locks that, and its chain, which stays locked. None
+// at the end.
+static kvs_place next_lock(kvs_context &kvs, kvs_cursor &cursor) {
+    const bool may_remove = cursor.type == F_WRLCK;
+    bool want_next = cursor.off != 0;
+    for (; cursor.chain < int(kvs.hash_size); cursor.chain++) {
+        if (cursor.off == 0 && (cursor.chain = next_chain(kvs, cursor.chain)) == int(kvs.hash_size))
+            break;
+        if (kvs_lock(kvs, cursor.chain, cursor.type) != 0)
+            throw kvs_failure();
+        try {
+            if (cursor.off == 0)
+                cursor.off = kvs.data().word(chain_word(cursor.chain));
+            else if (kvs_unlock_record(kvs, cursor.off) != 0)
+                throw kvs_failure();
+            if (want_next)
+                cursor.off = kvs_rec_read(kvs, cursor.off).next;
+            want_next = false;
+            for (uint64_t steps = 0; cursor.off != 0; steps++) {
+                kvs_check_steps(kvs, steps);
+                const kvs_place place{cursor.off, 0, kvs_rec_read(kvs, cursor.off)};
+                if (place.rec.next == place.off)
+                    kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
+                                    "kvs_next_lock: loop detected.\n");
+                if (place.rec.magic != dead_magic) {
+                    if (kvs_lock_record(kvs, place.off) != 0)
+                        throw kvs_failure();
+                    return place;
+                }
+                cursor.off = place.rec.next;
+                if (may_remove)
+                    kvs_each_in_chain(kvs, cursor.chain, [&](const kvs_place &dead) {
+                        if (dead.off != place.off)
+                            return false;
+                        kvs_do_delete(kvs, dead);
+                        return true;
+                    });
+            }
+        } catch (const kvs_failure &) {
+            cursor.off = 0;
+            if (kvs_unlock(kvs, cursor.chain, cursor.type) != 0)
+                kvs.report.log(KVS_DEBUG_FATAL, "kvs_next_lock: On error unlock failed!\n");
+            throw;
+        }
+        if (kvs_unlock(kvs, cursor.chain, cursor.type) != 0)
+            throw kvs_failure();
+    }
+    kvs.report.ecode = KVS_SUCCESS;
+    return {};
+}
+
+int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
+    if (kvs->read_locked())
+        return kvs_traverse_read(kvs, fn);
+    int count = 0;
+    const int result = kvs_result([&] {
+        transaction_lock_guard lock(*kvs, F_WRLCK);
+        counted running(kvs->traverse_write);
+        kvs_cursor cursor{0, 0, F_WRLCK};
+        kvs->walks.push_back(&cursor);
+        struct leave {
+            kvs_context &kvs;
+            kvs_cursor &cursor;
+            ~leave() {
+                kvs_unlock_record(kvs, cursor.off);
+                kvs.walks.erase(std::find(kvs.walks.begin(), kvs.walks.end(), &cursor));
+            }
+        } leave{*kvs, cursor};
+
+        while (const kvs_place place = next_lock(*kvs, cursor)) {
+            count++;
+            const size_t key_len = place.rec.key_len, data_len = place.rec.data_len;
+            kvs_buffer bytes(key_len + data_len);
+            const int read = kvs_result([&] {
+                kvs->data().read(place.off + sizeof(record), bytes.data(), key_len + data_len);
+            });
+            if (kvs_unlock(*kvs, cursor.chain, cursor.type) != 0 || read != 0)
+                throw kvs_failure();
+            if (fn && fn(kvs, {bytes.data(), key_len}, {bytes.data() + key_len, data_len}) != 0)
+                return;
+        }
+    });
+    return result == 0 ? count : -1;
+}
+
+// Copies one chain after the other, so that the callback runs without any lock on records.
+int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn) {
+    int count = 0;
+    const int result = kvs_result([&] {
+        transaction_lock_guard lock(*kvs, F_RDLCK);
+        counted running(kvs->traverse_read);
+        std::vector<record> records;
+        for (int chain = 0; (chain = next_chain(*kvs, chain)) < int(kvs->hash_size); chain++) {
+            records.clear();
+            std::vector<uint8_t> bytes;
+            {
+                kvs_chain_guard held(*kvs, chain, F_RDLCK);
+                kvs_storage &data = kvs->data();
+                kvs_each_in_chain(*kvs, chain, [&](const kvs_place &place) {
+                    if (place.rec.magic == dead_magic)
+                        return false;
+                    records.push_back(place.rec);
+                    const size_t len = size_t(place.rec.key_len) + place.rec.data_len;
+                    kvs_parse_data(data, place.off + sizeof(record), len, [&](const uint8_t *at) {
+                        bytes.insert(bytes.end(), at, at + len);
+                    });
+                    return false;
+                });
+            }
+            const uint8_t *at = bytes.data();
+            for (const record &rec : records) {
+                count++;
+                const KVS_DATA key(at, rec.key_len), value(at + rec.key_len, rec.data_len);
+                at += key.dsize + value.dsize;
+                if (fn && fn(kvs, key, value) != 0)
+                    return;
+            }
+        }
+    });
+    return result == 0 ? count : -1;
+}
+
+// --- the cursor of a handle ---
+
+static DATA_BLOB read_key(kvs_context &kvs, const kvs_place &place) {
+    DATA_BLOB key(place.rec.key_len);
+    kvs.data().read(place.off + sizeof(record), key.data(), key.size());
+    return key;
+}
+
+// The key after the one the cursor stands on.
+static std::optional<DATA_BLOB> step_key(kvs_context &kvs) {
+    kvs_cursor &cursor = kvs.key_cursor;
+    std::optional<DATA_BLOB> key;
+    if (const kvs_place place = next_lock(kvs, cursor)) {
+        const int read = kvs_result([&] { key = read_key(kvs, place); });
+        if (kvs_unlock(kvs, cursor.chain, cursor.type) != 0)
+            kvs.report.log(KVS_DEBUG_FATAL, "kvs_nextkey: WARNING kvs_unlock failed!\n");
+        if (read != 0)
+            throw kvs_failure();
+    }
+    return key;
+}
+
+std::optional<DATA_BLOB> kvs_firstkey(kvs_context *kvs) {
+    std::optional<DATA_BLOB> key;
+    kvs_result([&] {
+        if (kvs_unlock_record(*kvs, kvs->key_cursor.off) != 0)
+            throw kvs_failure();
+        kvs->key_cursor = {};
+        key = step_key(*kvs);
+    });
+    return key;
+}
+
+std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key) {
+    kvs_cursor &cursor = kvs->key_cursor;
+    std::optional<DATA_BLOB> key;
+    kvs_result([&] {
+        if (cursor.off != 0) {
+            kvs_chain_guard chain(*kvs, cursor.chain, cursor.type);
+            DATA_BLOB here;
+            const int read = kvs_result([&] {
+                here = read_key(*kvs, {cursor.off, 0, kvs_rec_read(*kvs, cursor.off)});
+            });
+            if (read != 0 ||
+                !std::equal(here.begin(), here.end(), old_key.dptr, old_key.dptr + old_key.dsize)) {
+                const int unlocked = kvs_unlock_record(*kvs, cursor.off);
+                cursor.off = 0;
+                if (unlocked != 0)
+                    throw kvs_failure();
+            }
+        }
+        if (cursor.off == 0) {
+            const uint32_t full_hash = kvs->hash(old_key);
+            const int number = kvs->chain_of(full_hash);
+            kvs_chain_guard chain(*kvs, number, cursor.type);
+            const kvs_place found = kvs_find(*kvs, old_key, full_hash);
+            if (!found)
+                return;
+            if (kvs_lock_record(*kvs, found.off) != 0) {
+                kvs->report.log(KVS_DEBUG_FATAL, "kvs_nextkey: lock_record failed (%s)!\n",
+                                strerror(errno));
+                throw kvs_failure();
+            }
+            cursor.chain = number;
+            cursor.off = found.off;
+        }
+        key = step_key(*kvs);
+    });
+    return key;
+}
