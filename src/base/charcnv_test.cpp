@@ -136,6 +136,35 @@ TEST(Converters, HexEscapes) {
     EXPECT_FALSE(smb_iconv_open("no such charset", "UTF-8"));
 }
 
+// A charset from a module: every unit is the byte behind it in the alphabet.
+TEST(Converters, AsksTheModuleLoaderLast) {
+    static std::string asked;
+    static const charset_functions next_letter{
+        "next-letter", nullptr,
+        [](void *, const char **in, size_t *in_left, char **out, size_t *out_left) -> size_t {
+            for (; *in_left >= 2 && *out_left; *in += 2, *in_left -= 2, --*out_left)
+                *(*out)++ = char(**in + 1);
+            return 0;
+        }};
+    set_charset_module_loader([](const std::string &subsystem, const std::string &module) {
+        asked += subsystem + ":" + module + " ";
+        return module == "next-letter" ? smb_register_charset(&next_letter)
+                                       : NT_STATUS_UNSUCCESSFUL;
+    });
+    EXPECT_FALSE(smb_iconv_open("/tmp/library", "UTF-8"));
+    EXPECT_FALSE(smb_iconv_open("unknown", "UTF-8"));
+    smb_iconv_t handle = smb_iconv_open("next-letter", "CP850");
+    ASSERT_TRUE(handle);
+    const char *in = "abc";
+    char out[4] = "", *end = out;
+    size_t in_left = 3, out_left = 3;
+    EXPECT_EQ(smb_iconv(*handle, &in, &in_left, &end, &out_left), 0u);
+    EXPECT_STREQ(out, "bcd");
+    EXPECT_EQ(asked, "charset:unknown charset:next-letter ");
+    EXPECT_FALSE(NT_STATUS_IS_OK(smb_register_charset(&next_letter)));
+    set_charset_module_loader(nullptr);
+}
+
 TEST(CaseTables, KnowAccentsAndKeepLateScripts) {
     gfree_case_tables();
     load_case_tables(TEST_CASE_TABLES);

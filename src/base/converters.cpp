@@ -246,6 +246,18 @@ const charset_functions *find_charset(const std::string &name) {
     return nullptr;
 }
 
+charset_module_loader module_loader;
+
+const charset_functions *load_charset(const std::string &name) {
+    if (!module_loader || name.find('/') != name.npos ||
+        !NT_STATUS_IS_OK(module_loader("charset", name)))
+        return nullptr;
+    const charset_functions *loaded = find_charset(name);
+    if (!loaded)
+        DEBUG(0, "Module %s doesn't provide charset %s!\n", name.c_str(), name.c_str());
+    return loaded;
+}
+
 bool is_utf16(const std::string &name) {
     return strcasecmp(name.c_str(), "UCS-2LE") == 0 || strcasecmp(name.c_str(), "UTF-16LE") == 0;
 }
@@ -265,10 +277,18 @@ struct half {
     size_t operator()(const char **in, size_t *in_left, char **out, size_t *out_left) const {
         return convert(descriptor, in, in_left, out, out_left);
     }
-    bool open(const char *to, const char *from) {
-        descriptor = iconv_open(to, from);
-        if (descriptor != iconv_t(-1))
-            convert = call_iconv;
+    // The half that knows a charset: from the list, else from the C library, else from a module.
+    bool open(const std::string &name, convert_fn charset_functions::*direction) {
+        const charset_functions *known = find_charset(name);
+        for (const char *utf16 : {"UTF-16LE", "UCS-2LE"}) {
+            if (known || descriptor != iconv_t(-1))
+                break;
+            descriptor = direction == &charset_functions::pull ? iconv_open(utf16, name.c_str())
+                                                               : iconv_open(name.c_str(), utf16);
+        }
+        if (!known && descriptor == iconv_t(-1))
+            known = load_charset(name);
+        convert = known ? known->*direction : descriptor != iconv_t(-1) ? call_iconv : nullptr;
         return convert != nullptr;
     }
 };
@@ -295,25 +315,18 @@ NTSTATUS smb_register_charset(const charset_functions *functions) {
     return NT_STATUS_OK;
 }
 
+void set_charset_module_loader(charset_module_loader load) { module_loader = load; }
+
 smb_iconv_t smb_iconv_open(const std::string &to, const std::string &from) {
     smb_iconv_t handle(new smb_iconv_s);
     if (strcasecmp(to.c_str(), from.c_str()) == 0) {
         handle->push.convert = copy;
         return handle;
     }
-    if (!is_utf16(from)) {
-        if (const charset_functions *known = find_charset(from))
-            handle->pull.convert = known->pull;
-        else if (!handle->pull.open("UTF-16LE", from.c_str()) &&
-                 !handle->pull.open("UCS-2LE", from.c_str()))
-            return errno = EINVAL, nullptr;
-    }
-    if (!is_utf16(to) || is_utf16(from)) {
-        if (const charset_functions *known = find_charset(to))
-            handle->push.convert = known->push;
-        else if (!handle->push.open(to.c_str(), "UTF-16LE") &&
-                 !handle->push.open(to.c_str(), "UCS-2LE"))
-            return errno = EINVAL, nullptr;
+    if ((!is_utf16(from) && !handle->pull.open(from, &charset_functions::pull)) ||
+        ((!is_utf16(to) || is_utf16(from)) && !handle->push.open(to, &charset_functions::push))) {
+        errno = EINVAL;
+        return nullptr;
     }
     return handle;
 }

@@ -20,6 +20,11 @@ struct charset_functions {
 };
 NTSTATUS smb_register_charset(const charset_functions *functions); // it must live on
 
+// Loads the module of a charset that neither the list nor the C library knows; its initialisation
+// registers the charset. Without a loader there are no such modules.
+using charset_module_loader = NTSTATUS (*)(const std::string &subsystem, const std::string &module);
+void set_charset_module_loader(charset_module_loader load);
+
 struct smb_iconv_s;
 struct smb_iconv_deleter {
     void operator()(smb_iconv_s *handle) const;
