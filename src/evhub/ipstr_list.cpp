@@ -1,5 +1,6 @@
 #include "evhub/ipstr_list.h"
 #include "base/tokens.h"
+#include "evhub/socket_names.h"
 #include "evhub/util_addr.h"
 #include <cstdlib>
 
