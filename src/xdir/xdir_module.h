@@ -160,6 +160,9 @@ using xdir_connect_fn = int (*)(xdir_context &context, const std::string &url, u
                                 const std::vector<std::string> &options, xdir_module *&chain);
 int xdir_register_backend(const std::string &name, xdir_connect_fn connect);
 
+// Each registers what its file provides; xdir_global_init() calls them.
+int xdir_kvs_init();
+
 // Pass a request or step on to the modules below.
 int xdir_next_request(xdir_module &module, struct xdir_request &request);
 int xdir_next_init(xdir_module &module);

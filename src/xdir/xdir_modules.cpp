@@ -1,7 +1,6 @@
 // The chain of modules in front of a store: how it is chosen, built and walked.
 #include "config/dynconfig.h"
 #include "xdir/chain.h"
-#include "xdir/xkv.h"
 
 #include <algorithm>
 #include <cstdlib>
