@@ -19,6 +19,11 @@ int db_context::parse_record(KVS_DATA key, const db_parser &parser) {
     return result != 0 ? result : parser(key, value ? KVS_DATA(*value) : kvs_null);
 }
 
+db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
+                    int open_flags, mode_t mode) {
+    return db_open_kvs(mem_ctx, name, hash_size, kvs_flags, open_flags, mode);
+}
+
 bool db_is_local(const char *) { return true; }
 
 std::optional<DATA_BLOB> dbwrap_fetch(db_context *db, KVS_DATA key) {

@@ -54,6 +54,8 @@ struct db_context {
 // hash_size 0: the configured or the default one. Closed by freeing the handle.
 db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
                     int open_flags, mode_t mode);
+db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
+                        int open_flags, mode_t mode); // the one backend for files
 bool db_is_local(const char *name);
 
 // A database in memory, in the order of its keys.

@@ -1,6 +1,8 @@
 // Opening and closing, and what a handle says about itself.
 #include "kvs/engine.h"
 
+#include "base/sysfile.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -153,7 +155,9 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
                        name, int(other->device), int(other->inode));
         fail_open(EBUSY);
     }
-    kvs.fd = open(name, (open_flags & ~O_TRUNC) | O_CLOEXEC, mode);
+    const bool transient = kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_TRANSIENT);
+    kvs.fd = open_state_file(name, open_flags & ~O_TRUNC, mode,
+                             transient ? state_file::transient : state_file::store);
     if (kvs.fd < 0) {
         kvs.report.log(KVS_DEBUG_WARNING, "kvs_open_ex: could not open file %s: %s\n", name,
                        strerror(errno));

@@ -33,18 +33,18 @@ void kvs_configure(kvs_settings settings);
 kvs_context *kvs_open_log(const char *name, int hash_size, int kvs_flags, int open_flags,
                           mode_t mode);
 
-// One handle for a file, shared by all who open it; it closes with its last holder. Flags and
-// mode of a later open are ignored.
+// One handle for a file, shared by all who open it, whatever path they use; it closes with its last
+// holder. Flags, mode and log of a later open are ignored.
 struct kvs_wrap {
     kvs_context *kvs;
     std::string name;
 
-    kvs_wrap(kvs_context *handle, const char *path) : kvs(handle), name(path) {}
+    kvs_wrap(kvs_context *kvs, const char *name);
     kvs_wrap(const kvs_wrap &) = delete;
     ~kvs_wrap();
 };
 kvs_wrap *kvs_wrap_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                        int open_flags, mode_t mode);
+                        int open_flags, mode_t mode, const kvs_logging_context *log_ctx = nullptr);
 
 std::optional<DATA_BLOB> kvs_fetch_bystring(kvs_context *kvs, const char *keystr);
 int kvs_store_bystring(kvs_context *kvs, const char *keystr, KVS_DATA value, int mode);
