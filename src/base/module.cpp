@@ -1,0 +1,43 @@
+#include "base/module.h"
+
+#include "base/debug.h"
+#include "base/nterr.h"
+
+#include <algorithm>
+#include <dlfcn.h>
+
+static const char *loader_error() {
+    const char *text = dlerror();
+    return text ? text : "";
+}
+
+NTSTATUS smb_load_module(const std::string &path, bool probing) {
+    void *library = dlopen(path.c_str(), RTLD_LAZY);
+    if (!library) {
+        DEBUG(probing ? 3 : 0, "Error loading module '%s': %s\n", path.c_str(), loader_error());
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    auto init = reinterpret_cast<NTSTATUS (*)()>(dlsym(library, "init_vexil_module"));
+    if (!init) {
+        DEBUG(0, "Error trying to resolve symbol 'init_vexil_module' in %s: %s\n", path.c_str(),
+              loader_error());
+        dlclose(library);
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    DEBUG(2, "Module '%s' loaded\n", path.c_str());
+    NTSTATUS status = init();
+    if (!NT_STATUS_IS_OK(status)) {
+        DEBUG(0, "Module '%s' initialization failed: %s\n", path.c_str(),
+              get_friendly_nt_error_msg(status).c_str());
+        dlclose(library);
+    }
+    return status;
+}
+
+int smb_load_modules(const std::vector<std::string> &paths) {
+    auto loaded = int(std::count_if(paths.begin(), paths.end(), [](const std::string &path) {
+        return NT_STATUS_IS_OK(smb_load_module(path));
+    }));
+    DEBUG(2, "%d modules successfully loaded\n", loaded);
+    return loaded;
+}

@@ -1,0 +1,13 @@
+#pragma once
+// Shared libraries that add something to the suite. Each has an entry point "init_vexil_module"
+// that takes nothing and gives an NTSTATUS.
+#include "base/ntstatus.h"
+
+#include <string>
+#include <vector>
+
+// Loads a library and runs its entry point; one that fails is unloaded again. When only probing, a
+// library that cannot be loaded is no cause for alarm in the log.
+NTSTATUS smb_load_module(const std::string &path, bool probing = false);
+
+int smb_load_modules(const std::vector<std::string> &paths); // how many succeeded

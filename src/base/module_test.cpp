@@ -1,0 +1,42 @@
+#include "base/module.h"
+
+#include "base/smbrun.h"
+#include "base/util_file.h"
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+#include <filesystem>
+
+namespace {
+
+class ModuleTest : public testing::Test {
+  protected:
+    ModuleTest() : dir_(testing::TempDir() + "module.XXXXXX") {
+        EXPECT_NE(nullptr, mkdtemp(dir_.data()));
+    }
+    ~ModuleTest() override { std::filesystem::remove_all(dir_); }
+
+    // Builds a module whose entry point gives this status.
+    std::string module(const char *name, const char *status) {
+        std::string path = dir_ + "/" + name;
+        file_save(path + ".cpp",
+                  std::string("extern \"C\" unsigned init_vexil_module() { return ") + status +
+                      "; }\n");
+        EXPECT_EQ(
+            0, smbrun_no_sanitize("c++ -shared -fPIC -nostdlib -o " + path + " " + path + ".cpp"));
+        return path;
+    }
+    std::string dir_;
+};
+
+TEST_F(ModuleTest, EntryPointDecides) {
+    std::string good = module("good.so", "0"), bad = module("bad.so", "0xC0000022u");
+    EXPECT_EQ(NT_STATUS_OK, smb_load_module(good));
+    EXPECT_EQ(NT_STATUS_ACCESS_DENIED, smb_load_module(bad));
+    EXPECT_EQ(nullptr, dlopen(bad.c_str(), RTLD_LAZY | RTLD_NOLOAD)); // unloaded again
+    EXPECT_EQ(1, smb_load_modules({bad, good, dir_ + "/none.so"}));
+    EXPECT_EQ(NT_STATUS_UNSUCCESSFUL, smb_load_module("libm.so.6")); // has no entry point
+}
+
+} // namespace

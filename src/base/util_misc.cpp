@@ -1,0 +1,61 @@
+#include "base/util_misc.h"
+
+#include "base/sys_accounts.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+
+std::string uidtoname(uid_t uid) {
+    const passwd *user = sys_getpwuid(uid);
+    return user ? user->pw_name : std::to_string(uid);
+}
+
+std::string gidtoname(gid_t gid) {
+    const group *found = sys_getgrgid(gid);
+    return found ? found->gr_name : std::to_string(gid);
+}
+
+// A number in any of the usual bases, when the text is nothing else.
+static std::optional<uint32_t> whole_number(const std::string &text) {
+    char *end;
+    unsigned long number = strtoul(text.c_str(), &end, 0);
+    if (text.empty() || *end != '\0')
+        return {};
+    return uint32_t(number);
+}
+
+uid_t nametouid(const std::string &name) {
+    if (const passwd *user = sys_getpwnam(name.c_str()))
+        return user->pw_uid;
+    return whole_number(name).value_or(-1);
+}
+
+gid_t nametogid(const std::string &name) {
+    if (std::optional<uint32_t> number = whole_number(name))
+        return *number;
+    const group *found = sys_getgrnam(name.c_str());
+    return found ? found->gr_gid : -1;
+}
+
+bool yesno(const std::string &question) {
+    fputs(question.c_str(), stdout);
+    fflush(stdout);
+    char answer[19];
+    return fgets(answer, sizeof(answer), stdin) && (answer[0] == 'y' || answer[0] == 'Y');
+}
+
+off_t get_file_size(const std::string &path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
+}
+
+bool socket_exist(const std::string &path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode);
+}
+
+bool file_exist_stat(const std::string &path, struct stat &status) {
+    return stat(path.c_str(), &status) == 0 &&
+           (S_ISREG(status.st_mode) || S_ISFIFO(status.st_mode));
+}
