@@ -1,5 +1,6 @@
 #pragma once
 // Security descriptors: building, editing and comparing. The records are those of ndr/security.h.
+#include "base/data_blob.h"
 #include "ndr/security.h"
 #include <initializer_list>
 #include <span>
@@ -52,6 +53,14 @@ enum : uint32_t { // which parts of a descriptor a request is about
     SECINFO_PROTECTED_DACL = 0x80000000,
 };
 uint32_t get_sec_info(const security_descriptor &sd);
+
+// ---- The self-relative form of files and packets, and the same with its size before it. Damaged
+// data give a status other than NT_STATUS_OK.
+
+NTSTATUS marshall_sec_desc(const security_descriptor &sd, DATA_BLOB &data);
+NTSTATUS marshall_sec_desc_buf(const sec_desc_buf &buf, DATA_BLOB &data);
+NTSTATUS unmarshall_sec_desc(std::span<const uint8_t> data, security_descriptor &sd);
+NTSTATUS unmarshall_sec_desc_buf(std::span<const uint8_t> data, sec_desc_buf &buf);
 
 // ---- Descriptors from the text forms of SIDs. These leave the size of a list alone.
 
