@@ -89,10 +89,14 @@ bool directory_exist(const std::string &path) {
     return false;
 }
 
-bool file_exist(const std::string &path) {
-    struct stat status;
+bool file_exist_stat(const std::string &path, struct stat &status) {
     return stat(path.c_str(), &status) == 0 &&
            (S_ISREG(status.st_mode) || S_ISFIFO(status.st_mode));
+}
+
+bool file_exist(const std::string &path) {
+    struct stat status;
+    return file_exist_stat(path, status);
 }
 
 time_t file_modtime(const std::string &path) {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <sys/stat.h>
 #include <sys/types.h>
 
 // ---- state files
@@ -20,6 +21,7 @@ int open_state_file(const std::string &path, int flags, mode_t mode, state_file 
 
 bool directory_exist(const std::string &path); // ENOTDIR for anything else that exists
 bool file_exist(const std::string &path);      // a regular file or a FIFO
+bool file_exist_stat(const std::string &path, struct stat &status);
 time_t file_modtime(const std::string &path);  // 0 when there is none
 std::string tmpdir();
 

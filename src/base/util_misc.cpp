@@ -54,8 +54,3 @@ bool socket_exist(const std::string &path) {
     struct stat status;
     return stat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode);
 }
-
-bool file_exist_stat(const std::string &path, struct stat &status) {
-    return stat(path.c_str(), &status) == 0 &&
-           (S_ISREG(status.st_mode) || S_ISFIFO(status.st_mode));
-}

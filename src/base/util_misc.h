@@ -1,9 +1,8 @@
 #pragma once
-// Small helpers: users and groups, questions, files.
+// Small helpers: users and groups, questions, files. More about files: base/sysfile.h.
 #include "base/sysfile.h"
 
 #include <string>
-#include <sys/stat.h>
 #include <sys/types.h>
 #include <vector>
 
@@ -29,4 +28,3 @@ bool yesno(const std::string &question); // on standard output; true when the an
 
 off_t get_file_size(const std::string &path); // -1 when it cannot be examined
 bool socket_exist(const std::string &path);
-bool file_exist_stat(const std::string &path, struct stat &status); // a regular file or a FIFO
