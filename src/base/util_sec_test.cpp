@@ -46,15 +46,19 @@ TEST(UtilSecTest, NoWayBack) {
     }));
 }
 
-TEST(UtilSecTest, OrdinaryUserStaysWhatHeIs) {
-    EXPECT_TRUE(in_child([] {
-        if (geteuid() == 0 && setresuid(65534, 65534, 65534) != 0)
-            return false;
-        sec_init();
-        uid_t uid = geteuid();
-        gain_root_privilege(); // fails without a word
-        return non_root_mode() && !is_setuid_root() && geteuid() == uid;
-    }));
+TEST(UtilSecDeathTest, OrdinaryUserStaysWhatHeIs) {
+    // In a fresh process: who started this one may be recorded already.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            if (geteuid() == 0 && setresuid(65534, 65534, 65534) != 0)
+                _exit(2);
+            sec_init();
+            uid_t uid = geteuid();
+            gain_root_privilege(); // fails without a word
+            _exit(non_root_mode() && !is_setuid_root() && geteuid() == uid ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 TEST(UtilSecDeathTest, FailedChangeOfRootIsFatal) {
