@@ -30,6 +30,9 @@ struct share_params {
 #undef SERVICE_RAW
 #undef SERVICE_TEXT
 
+// Expands the macros of a configuration text and removes the quotes around it.
+std::string lp_string(std::string_view text);
+
 // Loading. The result is false when the file cannot be read or parsed; what was set before the
 // failure stays. initialize_globals resets everything that was set by hand before.
 bool lp_load(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
@@ -64,6 +67,10 @@ unsigned long lp_parm_ulong(int service, std::string_view type, std::string_view
 bool lp_parm_bool(int service, std::string_view type, std::string_view option, bool fallback);
 int lp_parm_enum(int service, std::string_view type, std::string_view option,
                  std::span<const enum_list> names, int fallback);
+
+// What follows the first "=" of "name=value".
+std::optional<std::string> get_string_param(std::string_view text);
+int get_int_param(std::string_view text);
 
 // The id ranges for mapped users and groups; false when none is set.
 bool lp_idmap_uid(uint32_t &low, uint32_t &high);

@@ -19,5 +19,8 @@ bool is_myworkgroup(std::string_view name);
 
 std::string myhostname(); // looked up once
 
+// The name of our own account database: the workgroup's on a domain controller, else the machine's.
+std::string get_global_sam_name();
+
 bool init_names(); // after the configuration is loaded
 void gfree_names();

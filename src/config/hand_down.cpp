@@ -1,0 +1,44 @@
+#include "base/charcnv.h"
+#include "base/converters.h"
+#include "base/debug.h"
+#include "base/fault.h"
+#include "base/time.h"
+#include "config/dynconfig.h"
+#include "config/loadparm_settings.h"
+#include "config/module.h"
+
+#include <array>
+
+void lp_hand_down() {
+    debug_settings logging;
+    logging.loaded = lp_loaded();
+    logging.timestamp = lp_timestamp_logs();
+    logging.prefix_timestamp = lp_debug_prefix_timestamp();
+    logging.hires = lp_debug_hires_timestamp();
+    logging.pid = lp_debug_pid();
+    logging.uid = lp_debug_uid();
+    logging.class_name = lp_debug_class();
+    logging.max_log_size = lp_max_log_size();
+    logging.log_file = lp_logfile();
+    debug_configure(std::move(logging));
+
+    fault_settings panic;
+    panic.panic_action = lp_panic_action;
+    panic.enable_core_files = lp_enable_core_files();
+    panic.log_directory = get_dyn_LOGFILEBASE();
+    fault_configure(std::move(panic));
+
+    set_charset_module_loader(smb_probe_module);
+    // Rebuilding the converters takes its time, and this runs for every global parameter.
+    static std::array<std::string, 3> charsets;
+    const global_values &globals = lp().globals;
+    std::array wanted = {globals.get<std::string>("unix charset"),
+                         globals.get<std::string>("display charset"),
+                         globals.get<std::string>("dos charset")};
+    if (wanted != charsets) {
+        charsets = wanted;
+        set_charsets(charsets[0], charsets[1], charsets[2]);
+    }
+
+    time_configure(globals.get<int>("time offset"));
+}

@@ -1,0 +1,219 @@
+#include "config/loadparm_dump.h"
+
+#include "base/encode.h"
+#include "base/util_str.h"
+#include "config/loadparm_settings.h"
+
+#include <algorithm>
+#include <ostream>
+
+namespace {
+
+// Rows with a value of their own; of neighbours with one value only the first counts.
+bool is_listed(size_t index) {
+    const parm_struct &row = parm_table[index];
+    return row.p_class != P_SEPARATOR && row.label[0] != '-' &&
+           (index == 0 || !row.same_storage(parm_table[index - 1]));
+}
+
+// The value in the global section, where a service row has its default.
+const parm_value &global_value(const parm_struct &row) {
+    return row.p_class == P_GLOBAL ? lp().globals.at(row) : lp().defaults.values.at(row);
+}
+
+bool is_saved_default(const parm_struct &row) {
+    const auto &saved = lp().defaults_saved;
+    return saved &&
+           equal_parameter(global_value(row), row.p_class == P_GLOBAL ? saved->globals.at(row)
+                                                                      : saved->locals.at(row));
+}
+
+void print_parameter(const parm_struct &row, const parm_value &value, std::ostream &out) {
+    switch (row.type) {
+    case P_BOOL:
+        out << (std::get<bool>(value) ? "Yes" : "No");
+        break;
+    case P_BOOLREV:
+        out << (std::get<bool>(value) ? "No" : "Yes");
+        break;
+    case P_CHAR:
+        out << std::get<char>(value);
+        break;
+    case P_INTEGER:
+        out << std::get<int>(value);
+        break;
+    case P_OCTAL:
+        out << octal_string(std::get<int>(value));
+        break;
+    case P_LIST: {
+        const char *separator = "";
+        for (const std::string &one : std::get<string_list>(value)) {
+            const char *quote = one.find(' ') == one.npos ? "" : "\"";
+            out << separator << quote << one << quote;
+            separator = ", ";
+        }
+        break;
+    }
+    case P_STRING:
+    case P_USTRING:
+        out << std::get<std::string>(value);
+        break;
+    case P_ENUM:
+        for (const enum_list &one : row.enums)
+            if (one.value == std::get<int>(value)) {
+                out << one.name;
+                break;
+            }
+        break;
+    case P_SEP:
+        break;
+    }
+}
+
+void print_line(const parm_struct &row, const parm_value &value, std::ostream &out) {
+    out << '\t' << row.label << " = ";
+    print_parameter(row, value, out);
+    out << '\n';
+}
+
+void print_options(const parm_options &options, std::ostream &out) {
+    for (const parm_option &option : options)
+        out << '\t' << option.name << " = " << option.value << '\n';
+}
+
+// The global parameters, or the service defaults.
+void dump_globals(parm_class wanted, std::ostream &out) {
+    for (size_t i = 0; i < parm_table.size(); i++)
+        if (const parm_struct &row = parm_table[i]; row.p_class == wanted && is_listed(i) &&
+                                                    !(row.flags & FLAG_NOT_DUMPED) &&
+                                                    !is_saved_default(row))
+            print_line(row, global_value(row), out);
+}
+
+} // namespace
+
+const parm_struct *lp_next_parameter(int service, int &index, bool all) {
+    while (size_t(index) < parm_table.size()) {
+        const size_t at = size_t(index++);
+        const parm_struct &row = parm_table[at];
+        if (row.p_class == P_SEPARATOR)
+            return &row;
+        if (!is_listed(at))
+            continue;
+        if (service < 0 ? all || !is_saved_default(row)
+                        : row.p_class == P_LOCAL && (all || !lp_is_default(service, row)))
+            return &row;
+    }
+    return nullptr;
+}
+
+bool lp_is_default(int service, const parm_struct &row) {
+    return row.p_class == P_LOCAL &&
+           equal_parameter(lp().service_or_defaults(service).values.at(row),
+                           lp().defaults.values.at(row));
+}
+
+void lp_dump_one(std::ostream &out, bool, int service) {
+    if (!lp().usable(service) || lp().services[service].name.empty())
+        return;
+    const service_record &record = lp().services[service];
+    out << '[' << record.name << "]\n";
+    for (size_t i = 0; i < parm_table.size(); i++)
+        if (const parm_struct &row = parm_table[i];
+            row.p_class == P_LOCAL && is_listed(i) && !lp_is_default(service, row))
+            print_line(row, record.values.at(row), out);
+    print_options(record.options, out);
+}
+
+void lp_dump(std::ostream &out, bool show_defaults, int services) {
+    if (show_defaults)
+        lp().defaults_saved.reset();
+    out << "[global]\n";
+    dump_globals(P_GLOBAL, out);
+    print_options(lp().options, out);
+    dump_globals(P_LOCAL, out);
+    print_options(lp().defaults.options, out);
+    for (int service = 0; service < services; service++) {
+        out << '\n';
+        lp_dump_one(out, show_defaults, service);
+    }
+}
+
+bool dump_a_parameter(int service, std::string_view name, std::ostream &out, bool is_global) {
+    name = name.substr(0, 255);
+    if (const size_t colon = name.find(':'); colon != name.npos) {
+        const std::string_view type = name.substr(0, colon), option = name.substr(colon + 1);
+        if (option.empty())
+            return false;
+        out << lp_parm_const_string(service, type, option) << '\n';
+        return true;
+    }
+    for (size_t i = 0; i < parm_table.size(); i++) {
+        const parm_struct &row = parm_table[i];
+        const bool wanted = is_global ? row.p_class == P_GLOBAL || (row.flags & FLAG_GLOBAL)
+                                      : row.p_class == P_LOCAL;
+        if (!wanted || !is_listed(i) || (row.flags & FLAG_NOT_DUMPED) ||
+            strwicmp(row.label, name) != 0)
+            continue;
+        print_parameter(
+            row, is_global ? global_value(row) : lp().service_or_defaults(service).values.at(row),
+            out);
+        out << '\n';
+        return true;
+    }
+    return false;
+}
+
+void show_parameter_list(std::ostream &out) {
+    static constexpr const char *type_names[] = {"P_BOOL",  "P_BOOLREV", "P_CHAR",   "P_INTEGER",
+                                                 "P_OCTAL", "P_LIST",    "P_STRING", "P_USTRING",
+                                                 "P_ENUM",  "P_SEP"};
+    static constexpr std::pair<uint32_t, const char *> flag_names[] = {
+        {FLAG_BASIC, "FLAG_BASIC"},         {FLAG_SHARE, "FLAG_SHARE"},
+        {FLAG_PRINT, "FLAG_PRINT"},         {FLAG_GLOBAL, "FLAG_GLOBAL"},
+        {FLAG_WIZARD, "FLAG_WIZARD"},       {FLAG_ADVANCED, "FLAG_ADVANCED"},
+        {FLAG_DEVELOPER, "FLAG_DEVELOPER"}, {FLAG_DEPRECATED, "FLAG_DEPRECATED"},
+        {FLAG_HIDE, "FLAG_HIDE"},           {FLAG_DOS_STRING, "FLAG_DOS_STRING"}};
+
+    auto synonyms = [&](const parm_struct &row) {
+        if (row.flags & FLAG_HIDE) {
+            const parm_struct &plain = canonical_row(row);
+            const bool inverse = row.type == P_BOOLREV && plain.type == P_BOOL;
+            if (&plain != &row)
+                out << " (" << (inverse ? "inverse " : "") << "synonym of " << plain.label << ')';
+            return;
+        }
+        const char *before = " (synonyms: ";
+        for (const parm_struct &other : parm_table)
+            if ((other.flags & FLAG_HIDE) && other.same_storage(row) &&
+                &canonical_row(other) == &row) {
+                const bool inverse = other.type == P_BOOLREV && row.type == P_BOOL;
+                out << before << (inverse ? "[i]" : "") << other.label;
+                before = ", ";
+            }
+        if (before[0] == ',')
+            out << ')';
+    };
+
+    for (auto [wanted, title] : {std::pair(P_LOCAL, "local"), std::pair(P_GLOBAL, "global")}) {
+        out << '[' << title << "]\n";
+        for (const parm_struct &row : parm_table) {
+            if (row.p_class != wanted)
+                continue;
+            out << row.label << '=' << type_names[row.type];
+            const char *separator = ",";
+            for (const enum_list &one : row.enums) {
+                out << separator << one.name;
+                separator = "|";
+            }
+            separator = ",";
+            for (auto [flag, name] : flag_names)
+                if (row.flags & flag) {
+                    out << separator << name;
+                    separator = "|";
+                }
+            synonyms(row);
+            out << '\n';
+        }
+    }
+}

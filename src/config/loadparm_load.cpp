@@ -1,0 +1,428 @@
+#include "config/loadparm_load.h"
+
+#include "base/charcnv.h"
+#include "base/debug.h"
+#include "base/nterr.h"
+#include "base/params.h"
+#include "base/str_list.h"
+#include "base/sysfile.h"
+#include "base/util_str.h"
+#include "base/werror.h"
+#include "config/loadparm_services.h"
+#include "config/substitute.h"
+#include "config/username.h"
+
+#include <algorithm>
+#include <ctime>
+#include <list>
+
+namespace {
+
+constexpr int GLOBAL_SECTION = -2;
+constexpr unsigned MAX_INCLUDE_DEPTH = 100;
+
+// A file that was read, by the name in the configuration and by the one with its macros expanded.
+struct read_file {
+    std::string name, substituted;
+    time_t modified;
+};
+
+struct {
+    bool in_global_section = true;
+    bool global_only = false;
+    bool allow_include_registry = true;
+    int service = -1; // being parsed; belongs to the process, so an included file may change it
+    unsigned include_depth = 0;
+    std::list<read_file> files; // the newest first
+    lanconf_opener opener = nullptr;
+    lanconf_ctx *store = nullptr; // kept for the life of the process
+    uint64_t store_csn = 0;
+    bool loaded = false;
+    int role = ROLE_STANDALONE;
+    uint32_t announce = 0;
+} loader;
+
+// Names of users and domains come from outside: they must not add a part to the path.
+std::string expand_file_name(std::string_view name) {
+    auto one_part = [](std::string text) {
+        std::replace(text.begin(), text.end(), '/', '_');
+        return text;
+    };
+    return alloc_sub_basic(one_part(get_current_username()), one_part(current_user_info.domain),
+                           name);
+}
+
+void add_to_file_list(std::string_view name, const std::string &substituted) {
+    const time_t modified = file_modtime(substituted);
+    auto known = std::find_if(loader.files.begin(), loader.files.end(),
+                              [&](const read_file &file) { return file.name == name; });
+    if (known == loader.files.end())
+        loader.files.push_front({std::string(name), substituted, modified});
+    else if (modified != 0)
+        known->modified = modified;
+}
+
+bool do_parameter(std::string_view name, std::string_view value) {
+    if (!loader.in_global_section && loader.global_only)
+        return true;
+    // Options of modules have no row that could tell a secret from other texts.
+    std::string lower(name);
+    strlower_m(lower);
+    const bool secret = lower.find(':') != lower.npos && (lower.find("password") != lower.npos ||
+                                                          lower.find("secret") != lower.npos);
+    const std::string_view shown = secret ? "***" : value;
+    DEBUG_MORE(4, "doing parameter %.*s = %.*s\n", int(name.size()), name.data(), int(shown.size()),
+               shown.data());
+    return lp_do_parameter(loader.in_global_section ? GLOBAL_SECTION : loader.service, name, value);
+}
+
+bool end_service() { return loader.service < 0 || service_ok(loader.service); }
+
+bool parse_file(const std::string &name) { return pm_process(name, do_section, do_parameter); }
+
+// Applies one section of the stored configuration.
+bool process_lanconf_service(const lanconf_service &service) {
+    if (!do_section(service.name.value_or("")))
+        return false;
+    for (size_t i = 0; i < service.param_names.size(); i++)
+        if (!do_parameter(service.param_names[i], service.param_values[i]))
+            return false;
+    return end_service();
+}
+
+void remember_csn(lanconf_ctx &store) {
+    lanconf_changed(store, &loader.store_csn, std::nullopt, nullptr);
+}
+
+bool load_global_from_registry() {
+    add_to_file_list("registry", "registry");
+    return do_parameter("registry shares", "yes") && process_registry_service("global");
+}
+
+void set_server_role() {
+    const bool domain_logons = lp_domain_logons();
+    int role = ROLE_STANDALONE;
+    switch (lp_security()) {
+    case SEC_SHARE:
+        if (domain_logons)
+            DEBUG(0, "Server's Role (logon server) conflicts with share-level security\n");
+        break;
+    case SEC_SERVER:
+        if (domain_logons)
+            DEBUG(0, "Server's Role (logon server) conflicts with server-level security\n");
+        break;
+    case SEC_DOMAIN:
+        role = ROLE_DOMAIN_MEMBER;
+        if (domain_logons) {
+            DEBUG(1, "Server's Role (logon server) NOT ADVISED with domain-level security\n");
+            role = ROLE_DOMAIN_BDC;
+        }
+        break;
+    case SEC_ADS:
+        role = domain_logons ? ROLE_DOMAIN_PDC : ROLE_DOMAIN_MEMBER;
+        break;
+    case SEC_USER:
+        // The stored value counts: lp_domain_master() asks for the role itself.
+        if (domain_logons)
+            role = lp().globals.get<int>("domain master") ? ROLE_DOMAIN_PDC : ROLE_DOMAIN_BDC;
+        break;
+    default:
+        DEBUG(0, "Server's Role undefined due to unknown security mode\n");
+    }
+    loader.role = role;
+    DEBUG(10, "set_server_role: role = %s\n", server_role_str(role));
+}
+
+void set_default_server_announce_type() {
+    enum : uint32_t {
+        SV_TYPE_WORKSTATION = 0x1,
+        SV_TYPE_SERVER = 0x2,
+        SV_TYPE_DOMAIN_CTRL = 0x8,
+        SV_TYPE_DOMAIN_BAKCTRL = 0x10,
+        SV_TYPE_TIME_SOURCE = 0x20,
+        SV_TYPE_DOMAIN_MEMBER = 0x100,
+        SV_TYPE_PRINTQ_SERVER = 0x200,
+        SV_TYPE_SERVER_UNIX = 0x800,
+        SV_TYPE_NT = 0x1000,
+        SV_TYPE_WFW = 0x2000,
+        SV_TYPE_SERVER_NT = 0x8000,
+        SV_TYPE_WIN95_PLUS = 0x400000,
+        SV_TYPE_DFS_SERVER = 0x800000,
+    };
+    constexpr uint32_t by_system[] = {0, SV_TYPE_SERVER_NT | SV_TYPE_NT, SV_TYPE_WIN95_PLUS,
+                                      SV_TYPE_WFW, SV_TYPE_NT};
+    constexpr uint32_t by_role[] = {0, SV_TYPE_DOMAIN_MEMBER, SV_TYPE_DOMAIN_BAKCTRL,
+                                    SV_TYPE_DOMAIN_CTRL};
+    const global_values &globals = lp().globals;
+    loader.announce = SV_TYPE_WORKSTATION | SV_TYPE_SERVER | SV_TYPE_PRINTQ_SERVER |
+                      SV_TYPE_SERVER_UNIX | by_system[globals.get<int>("announce as")] |
+                      by_role[loader.role];
+    if (globals.get<bool>("time server"))
+        loader.announce |= SV_TYPE_TIME_SOURCE;
+    if (lp_host_msdfs())
+        loader.announce |= SV_TYPE_DFS_SERVER;
+}
+
+// A home service for each user that "preload" names.
+void lp_add_auto_services() {
+    const int homes = lp_servicenumber("homes");
+    for (const std::string &name : str_list_make(lp_auto_services(), " \t,;\n\r")) {
+        if (lp_servicenumber(name) >= 0)
+            continue;
+        const std::string home = get_user_home_dir(name).value_or("");
+        if (!home.empty() && homes >= 0)
+            lp_add_home(name, homes, name, home);
+    }
+}
+
+} // namespace
+
+bool do_section(std::string_view name) {
+    const std::string section(name);
+    const bool global = strwicmp(name, "global") == 0 || strwicmp(name, "globals") == 0;
+    if (loader.in_global_section && !global)
+        init_locals();
+    loader.in_global_section = global;
+    if (global) {
+        DEBUG(3, "Processing section \"[%s]\"\n", section.c_str());
+        return true;
+    }
+    if (loader.global_only)
+        return true;
+    if (!end_service())
+        return false;
+    DEBUG(2, "Processing section \"[%s]\"\n", section.c_str());
+    loader.service = add_a_service(lp().defaults, name);
+    return true;
+}
+
+bool service_ok(int service) {
+    service_record &record = lp().services[service];
+    local_values &values = record.values;
+    bool ok = true;
+    if (record.name.empty()) {
+        DEBUG(0, "The following message indicates an internal error:\n");
+        DEBUG(0, "No service name in service entry.\n");
+        ok = false;
+    }
+    if (strwicmp(record.name, "printers") == 0) {
+        if (!values.get<bool>("printable")) {
+            DEBUG(0, "WARNING: [%s] service MUST be printable!\n", record.name.c_str());
+            values.get<bool>("printable") = true;
+        }
+        values.get<bool>("browseable") = false;
+    }
+    if (values.get<std::string>("path").empty() && strwicmp(record.name, "homes") != 0 &&
+        values.get<std::string>("msdfs proxy").empty()) {
+        DEBUG(0, "WARNING: No path in service %s - making it unavailable!\n", record.name.c_str());
+        values.get<bool>("available") = false;
+    }
+    if (!values.get<bool>("available"))
+        DEBUG(1, "NOTE: Service %s is flagged unavailable.\n", record.name.c_str());
+    return ok;
+}
+
+bool lp_copy_service(int service, std::string_view new_name) {
+    if (!do_section(new_name))
+        return false;
+    return service < 0 || lp_do_parameter(loader.service, "copy", lp_servicename(service));
+}
+
+bool handle_include(int service, std::string_view value, parm_value &target) {
+    if (loader.include_depth >= MAX_INCLUDE_DEPTH) {
+        DEBUG(0, "Error: Maximum include depth (%u) exceeded!\n", loader.include_depth);
+        return false;
+    }
+    struct depth {
+        depth() { loader.include_depth++; }
+        ~depth() { loader.include_depth--; }
+    };
+
+    if (strequal(value, "registry")) {
+        if (!loader.allow_include_registry)
+            return true;
+        if (service >= 0) {
+            DEBUG(1, "\"include = registry\" only effective in %s section\n", "global");
+            return false;
+        }
+        depth deeper;
+        return load_global_from_registry();
+    }
+
+    const std::string name = expand_file_name(value);
+    add_to_file_list(value, name);
+    target = name;
+    if (!file_exist(name)) {
+        DEBUG(2, "Can't find include file %s\n", name.c_str());
+        return true;
+    }
+    depth deeper;
+    return parse_file(name);
+}
+
+void lp_set_lanconf_opener(lanconf_opener opener) { loader.opener = opener; }
+
+lanconf_ctx *lp_lanconf_ctx() {
+    if (!loader.store) {
+        const WERROR status =
+            loader.opener ? loader.opener(nullptr, loader.store, "registry:") : WERR_NOT_SUPPORTED;
+        if (!W_ERROR_IS_OK(status)) {
+            DEBUG(1, "error initializing registry configuration: %s\n", win_errstr(status).c_str());
+            loader.store = nullptr;
+        }
+    }
+    return loader.store;
+}
+
+bool process_registry_service(const std::string &name) {
+    lanconf_ctx *store = lp_lanconf_ctx();
+    if (!store)
+        return false;
+    DEBUG(5, "process_registry_service: service name %s\n", name.c_str());
+    if (!lanconf_share_exists(*store, name))
+        return true;
+    std::optional<lanconf_service> service;
+    if (!W_ERROR_IS_OK(lanconf_get_share(*store, name, service)))
+        return false;
+    if (service && !process_lanconf_service(*service))
+        return false;
+    remember_csn(*store);
+    return true;
+}
+
+bool process_registry_shares() {
+    lanconf_ctx *store = lp_lanconf_ctx();
+    std::vector<std::optional<lanconf_service>> services;
+    if (!store || !W_ERROR_IS_OK(lanconf_get_config(*store, services)))
+        return false;
+    for (const auto &service : services)
+        if (service && !strequal(service->name.value_or(""), "global") &&
+            !process_lanconf_service(*service))
+            return false;
+    remember_csn(*store);
+    return true;
+}
+
+bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
+                bool initialize_globals, bool allow_include_registry, bool allow_registry_shares) {
+    DEBUG(3, "lp_load_ex: refreshing parameters\n");
+    loader.in_global_section = true;
+    loader.global_only = global_only;
+    loader.allow_include_registry = allow_include_registry;
+    init_globals(!initialize_globals);
+    debug_init();
+    loader.files.clear();
+
+    lp_settings &the = lp();
+    if (save_defaults) {
+        init_locals();
+        the.defaults_saved = {the.globals, the.defaults.values};
+    }
+    the.options.clear();
+    loader.service = -1;
+
+    bool result = false;
+    if (lp_config_backend_is_file()) {
+        const std::string name = expand_file_name(path);
+        add_to_file_list(path, name);
+        result = parse_file(name);
+        DEBUG(4, "pm_process() returned %s\n", result ? "Yes" : "No");
+        if (result)
+            result = end_service();
+        if (lp_config_backend_is_registry()) {
+            // Everything else that the file has set is void: the registry holds it all.
+            the.backend_override = 1;
+            DEBUG(1, "lp_load_ex: changing to config backend registry\n");
+            init_globals(false);
+            lp_kill_all_services();
+            return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals,
+                              allow_include_registry, allow_registry_shares);
+        }
+    } else if (lp_config_backend_is_registry()) {
+        result = load_global_from_registry();
+    } else {
+        DEBUG(0, "Illegal config  backend given: %d\n", lp_config_backend());
+    }
+
+    if (result && lp_registry_shares() && allow_registry_shares)
+        result = process_registry_shares();
+
+    lp_add_auto_services();
+    if (add_ipc) {
+        lp_add_ipc("IPC$", lp_restrict_anonymous() < 2);
+        if (lp_enable_asu_support())
+            lp_add_ipc("ADMIN$", false);
+    }
+    set_server_role();
+    set_default_server_announce_type();
+
+    if (lp_client_ntlmv2_auth())
+        the.globals.get<bool>("client lanman auth") = false;
+    if (!lp_client_lanman_auth())
+        the.globals.get<bool>("client plaintext auth") = false;
+
+    loader.loaded = true;
+    if (lp_is_in_client() && lp_wins_support())
+        lp_do_parameter(GLOBAL_SECTION, "wins server", "127.0.0.1");
+    lp_hand_down();
+    init_iconv();
+    loader.allow_include_registry = true;
+    return result;
+}
+
+bool lp_load(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
+             bool initialize_globals) {
+    return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals, true, false);
+}
+bool lp_load_with_registry_shares(std::string_view path, bool global_only, bool save_defaults,
+                                  bool add_ipc, bool initialize_globals) {
+    return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals, true, true);
+}
+bool lp_load_initial_only(std::string_view path) {
+    return lp_load_ex(path, true, false, false, true, false, false);
+}
+
+bool lp_loaded() { return loader.loaded; }
+
+bool lp_file_list_changed() {
+    DEBUG(6, "lp_file_list_changed()\n");
+    for (read_file &file : loader.files) {
+        if (strequal(file.name, "registry")) {
+            lanconf_ctx *store = lp_lanconf_ctx();
+            if (!store)
+                return false;
+            if (lanconf_changed(*store, &loader.store_csn, std::nullopt, nullptr)) {
+                DEBUG_MORE(6, "registry config changed\n");
+                return true;
+            }
+            continue;
+        }
+        const std::string name = expand_file_name(file.name);
+        DEBUG_MORE(6, "file %s -> %s  last mod_time: %s\n", file.name.c_str(), name.c_str(),
+                   ctime(&file.modified));
+        const time_t modified = file_modtime(name);
+        if ((modified != 0 && modified != file.modified) || name != file.substituted) {
+            DEBUG_MORE(6, "file %s modified: %s\n", name.c_str(), ctime(&modified));
+            file.modified = modified;
+            file.substituted = name;
+            return true;
+        }
+    }
+    return false;
+}
+
+static constexpr const char *role_names[] = {"ROLE_STANDALONE", "ROLE_DOMAIN_MEMBER",
+                                             "ROLE_DOMAIN_BDC", "ROLE_DOMAIN_PDC"};
+const char *server_role_str(int role) {
+    return role >= 0 && size_t(role) < std::size(role_names) ? role_names[role] : "";
+}
+int lp_server_role() { return loader.role; }
+uint32_t lp_default_server_announce() { return loader.announce; }
+
+void gfree_loadparm() {
+    loader.files.clear();
+    loader.service = -1;
+    for (int service = 0; service < lp_numservices(); service++)
+        lp_remove_service(service);
+    lp().globals = {};
+}

@@ -1,0 +1,368 @@
+#include "config/dynconfig.h"
+#include "config/loadparm_dump.h"
+#include "config/loadparm_load.h"
+#include "config/loadparm_services.h"
+#include "config/util_names.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+
+namespace {
+
+class Loadparm : public testing::Test {
+  protected:
+    Loadparm() {
+        char name[] = "/tmp/loadparm-test-XXXXXX";
+        dir = mkdtemp(name);
+    }
+    ~Loadparm() override {
+        std::filesystem::remove_all(dir);
+        for (int service = 0; service < lp_numservices(); service++)
+            lp_remove_service(service);
+        lp().backend_override = 0;
+        lp().defaults = fresh_defaults;
+        lp().defaults_saved.reset();
+    }
+    std::string file(const std::string &name, const std::string &text) {
+        std::ofstream(dir + "/" + name) << text;
+        return dir + "/" + name;
+    }
+    // Loads the text as the tool does, or with all its services.
+    bool load(const std::string &text, bool global_only = true) {
+        return lp_load(file("lan.conf", text), global_only, false, false, true);
+    }
+
+    std::string dir;
+    service_record fresh_defaults = lp().defaults;
+};
+
+std::string dumped(bool show_defaults = false) {
+    std::ostringstream out;
+    lp_dump(out, show_defaults, lp_numservices());
+    return out.str();
+}
+
+} // namespace
+
+TEST(ParameterTable, Places) {
+    EXPECT_EQ(parm_table.size(), 423u);
+    EXPECT_EQ(parm_global_slots, 241);
+    EXPECT_EQ(parm_local_slots, 131);
+}
+
+TEST(ParameterTable, Names) {
+    const struct {
+        const char *name, *canonical;
+        bool inverse;
+    } cases[] = {
+        {"Writable", "read only", true},  {"READONLY", "read only", false},
+        {"public", "guest ok", false},    {"vfsobject", "vfs objects", false},
+        {"group", "group", false},        {"x:y", "x:y", false},
+        {"-valid", "-valid", false},      {"enable spoolss", "disable spoolss", true},
+        {"loglevel", "log level", false}, {"set directory", "set directory", false},
+    };
+    for (const auto &[name, canonical, inverse] : cases) {
+        std::string found;
+        bool inverted = false;
+        EXPECT_TRUE(lp_canonicalize_parameter(name, found, inverted)) << name;
+        EXPECT_EQ(found, canonical);
+        EXPECT_EQ(inverted, inverse) << name;
+    }
+    EXPECT_FALSE(lp_parameter_is_valid("-x"));
+    EXPECT_FALSE(lp_parameter_is_valid("no such option"));
+    EXPECT_TRUE(lp_parameter_is_global("workgroup"));
+    EXPECT_FALSE(lp_parameter_is_global("path"));
+
+    std::string name, value;
+    EXPECT_TRUE(lp_canonicalize_parameter_with_value("Writable", "yes", name, value));
+    EXPECT_EQ(name + "=" + value, "read only=no");
+    EXPECT_FALSE(lp_canonicalize_parameter_with_value("writable", "perhaps", name, value));
+}
+
+TEST_F(Loadparm, StartValues) {
+    ASSERT_TRUE(load(""));
+    EXPECT_EQ(lp_workgroup(), "WORKGROUP");
+    EXPECT_EQ(lp_private_dir(), get_dyn_PRIVATE_DIR());
+    EXPECT_EQ(lp_logon_home(), "\\\\%N\\%U");
+    EXPECT_EQ(lp_passdb_backend(), "kvssam");
+    EXPECT_EQ(lp_security(), SEC_USER);
+    EXPECT_EQ(lp_server_role(), ROLE_STANDALONE);
+    EXPECT_EQ(lp_default_server_announce(), 0x00809A03u);
+    EXPECT_TRUE(lp_enable_privileges());
+    EXPECT_FALSE(lp_lanman_auth());
+    EXPECT_EQ(lp_create_mask(-1), 0744);
+    uint32_t low, high;
+    EXPECT_FALSE(lp_idmap_uid(low, high));
+}
+
+TEST_F(Loadparm, GlobalSection) {
+    const std::string included = file("F", "ldap admin dn = cn=f\n");
+    const std::pair<std::string, const char *> cases[] = {
+        {"LDAPAdminDN = \"cn=a, o=b\"", "cn=a, o=b"},
+        {"ldap admin dn = \"a\" \"b\"", "\"a\" \"b\""},
+        {"ldap admin dn = cn=a\n[data]\nldap admin dn = cn=b", "cn=a"},
+        {"ldap admin dn = cn=a\n[data]\nldap admin dn = cn=b\n[GLOB AL S]\nldap admin dn = cn=c",
+         "cn=c"},
+        {"ldap admin dn = cn=a\ninclude = " + included, "cn=f"},
+        {"ldap admin dn = cn=a\ninclude = /missing", "cn=a"},
+    };
+    for (const auto &[lines, dn] : cases) {
+        EXPECT_TRUE(load("[global]\n" + lines + "\n")) << lines;
+        EXPECT_EQ(lp_ldap_admin_dn(), dn) << lines;
+    }
+}
+
+TEST_F(Loadparm, WhatFailsALoad) {
+    for (const char *line : {"idmap uid = 100-50", "copy = x", "include = registry", "= x",
+                             "include = lan.conf"}) // itself, without end
+        EXPECT_EQ(load("ldap admin dn = cn=a\n" +
+                       (std::string(line) == "include = lan.conf" ? "include = " + dir + "/lan.conf"
+                                                                  : std::string(line)) +
+                       "\n"),
+                  false)
+            << line;
+    EXPECT_EQ(lp_ldap_admin_dn(), "cn=a"); // what was set before the failure stays
+    EXPECT_FALSE(lp_load(dir + "/missing", true, false, false, true));
+
+    for (const char *line : {"idmap uid = 1000 - 2000", "no such option = 1", "create mask = 9",
+                             "security = ads", "Base Options = 1", "deadtime = 99999999999999"})
+        EXPECT_TRUE(load(std::string(line) + "\n")) << line;
+    EXPECT_EQ(lp_deadtime(), INT32_MAX);
+    uint32_t low = 0, high = 0;
+    ASSERT_TRUE(load("idmap uid = 1000 - 2000\n"));
+    EXPECT_TRUE(lp_idmap_uid(low, high));
+    EXPECT_EQ(std::pair(low, high), std::pair(1000u, 2000u));
+}
+
+TEST_F(Loadparm, Values) {
+    ASSERT_TRUE(load("create mask = 0755\ndirectory mask = 711\ndeadtime = 010\nmax ttl = 0x10\n"
+                     "netbios aliases = one \"two three\"\nsecurity = domain\n"
+                     "lanman auth = perhaps\nuse mmap = OFF\nkeepalive =\n"
+                     "passdb backend = first second\n"));
+    EXPECT_EQ(lp_create_mask(-1), 0755);
+    EXPECT_EQ(lp_dir_mask(-1), 0711);
+    EXPECT_EQ(lp_deadtime(), 8);
+    EXPECT_EQ(lp_max_ttl(), 16);
+    EXPECT_EQ(lp_netbios_aliases(), (string_list{"one", "two three"}));
+    EXPECT_EQ(lp_server_role(), ROLE_DOMAIN_MEMBER);
+    EXPECT_FALSE(lp_use_mmap());
+    EXPECT_EQ(lp_keepalive(), -1);
+    EXPECT_EQ(lp_passdb_backend(), "first");
+    EXPECT_TRUE(lp_do_parameter(-1, "create mask", "9")); // not octal: stays
+    EXPECT_EQ(lp_create_mask(-1), 0755);
+    EXPECT_FALSE(lp_do_parameter(lp_numservices(), "path", "/x"));
+}
+
+TEST_F(Loadparm, ClientAuthenticationFollowsNtlmv2) {
+    ASSERT_TRUE(load("client NTLMv2 auth = yes\nclient lanman auth = yes\n"
+                     "client plaintext auth = yes\n"));
+    EXPECT_FALSE(lp_client_lanman_auth());
+    EXPECT_FALSE(lp_client_plaintext_auth());
+}
+
+TEST_F(Loadparm, ServerRole) {
+    const std::pair<const char *, int> cases[] = {
+        {"domain logons = yes\n", ROLE_DOMAIN_PDC},
+        {"domain logons = yes\ndomain master = no\n", ROLE_DOMAIN_BDC},
+        {"domain logons = yes\nsecurity = share\n", ROLE_STANDALONE},
+        {"domain logons = yes\nsecurity = domain\n", ROLE_DOMAIN_BDC},
+    };
+    for (auto [lines, role] : cases) {
+        ASSERT_TRUE(load(lines));
+        EXPECT_EQ(lp_server_role(), role) << lines;
+        EXPECT_EQ(lp_domain_master(), role == ROLE_DOMAIN_PDC) << lines;
+    }
+}
+
+TEST_F(Loadparm, DirectoriesFollowTheLockDirectory) {
+    if (get_dyn_STATEDIR() != get_dyn_LOCKDIR())
+        GTEST_SKIP() << "this build keeps them apart";
+    ASSERT_TRUE(load("lock directory = /a\n"));
+    EXPECT_EQ(lp_statedir(), "/a");
+    ASSERT_TRUE(load("lock directory = /a\nstate directory = /b\n"));
+    EXPECT_EQ(lp_statedir(), "/b");
+    EXPECT_EQ(lp_cachedir(), "/a");
+}
+
+TEST_F(Loadparm, Dump) {
+    const std::string name = file("lan.conf", "[global]\nworkgroup = foo\n[data]\npath = /x\n"
+                                              "writable = yes\n");
+    ASSERT_TRUE(lp_load(name, false, true, false, true));
+    EXPECT_EQ(dumped(), "[global]\n\tworkgroup = FOO\n\n[data]\n\tpath = /x\n\tread only = No\n");
+
+    std::ostringstream one;
+    EXPECT_TRUE(dump_a_parameter(lp_servicenumber("DATA"), "readonly", one, false));
+    EXPECT_TRUE(dump_a_parameter(-1, "max protocol", one, true));
+    EXPECT_FALSE(dump_a_parameter(-1, "config backend", one, true));
+    EXPECT_EQ(one.str(), "No\nNT1\n");
+
+    const std::string changed = dumped(); // reads back as the same
+    ASSERT_TRUE(lp_load(file("again.conf", changed), false, true, false, true));
+    EXPECT_EQ(dumped(), changed);
+    EXPECT_NE(dumped(true).find("\n\tcreate mask = 0744\n"), changed.npos);
+}
+
+TEST_F(Loadparm, Services) {
+    ASSERT_TRUE(load("read only = no\nx:y = global\n"
+                     "[a]\npath = /a\ncomment = A\nvfs objects = one two\na:b = mine\n"
+                     "[b]\npath = /b\ncomment = B\ncopy = a\nworkgroup = ignored\n"
+                     "[A]\nguest ok = yes\n",
+                     false));
+    const int a = lp_servicenumber("a"), b = lp_servicenumber("B");
+    ASSERT_EQ(lp_numservices(), 2);
+    EXPECT_FALSE(lp_readonly(a));
+    EXPECT_EQ(lp_comment(b), "B");
+    EXPECT_EQ(lp_pathname(b), "/b");
+    EXPECT_EQ(lp_vfs_objects(b), (string_list{"one", "two"}));
+    EXPECT_TRUE(lp_guest_ok(a)); // the second section goes on with the first
+    EXPECT_EQ(lp_parm_const_string(b, "a", "b"), "mine");
+    EXPECT_EQ(lp_parm_const_string(a, "a", "b"), ""); // but its options start anew
+    EXPECT_EQ(lp_parm_const_string(a, "X", "Y"), "global");
+    EXPECT_EQ(lp_workgroup(), "WORKGROUP");
+
+    lp_remove_service(a);
+    EXPECT_EQ(lp_servicenumber("a"), -1);
+    EXPECT_EQ(lp_pathname(a), lp_pathname(-1));
+    EXPECT_EQ(lp_add_service("new", -1), a);
+
+    EXPECT_FALSE(load("[c]\ncopy = later\n[later]\npath = /x\n", false));
+    EXPECT_FALSE(load("[d]\ncopy = d\n", false));
+    EXPECT_FALSE(load("[e]\npath = /e\ninclude = registry\n", false));
+}
+
+TEST_F(Loadparm, AnIncludedFileMayChangeTheSection) {
+    const std::string included = file("F", "comment = from a\n[b]\npath = /b\n");
+    ASSERT_TRUE(load("[a]\npath = /a\ninclude = " + included + "\ncomment = from b\n", false));
+    EXPECT_EQ(lp_comment(lp_servicenumber("a")), "from a");
+    EXPECT_EQ(lp_comment(lp_servicenumber("b")), "from b");
+}
+
+TEST_F(Loadparm, ParametricOptions) {
+    ASSERT_TRUE(load("t:int = 0x10\nt:bool = yes\nt:list = a, b\nt:enum = USER\nt:empty =\n"));
+    EXPECT_EQ(lp_parm_int(-1, "t", "int", 5), 16);
+    EXPECT_EQ(lp_parm_int(-1, "t", "empty", 5), 5);
+    EXPECT_TRUE(lp_parm_bool(-1, "T", "Bool", false));
+    EXPECT_EQ(lp_parm_string_list(-1, "t", "list"), (string_list{"a", "b"}));
+    EXPECT_EQ(lp_parm_enum(-1, "t", "enum", enum_security, 7), SEC_USER);
+    EXPECT_EQ(lp_parm_enum(-1, "t", "none", enum_security, 7), 7);
+    EXPECT_EQ(lp_parm_const_string(-1, "t", "none", "fallback"), "fallback");
+}
+
+TEST_F(Loadparm, NoticesChangedFiles) {
+    const std::string included = file("F", "");
+    ASSERT_TRUE(load("include = " + included + "\n"));
+    EXPECT_FALSE(lp_file_list_changed());
+    std::filesystem::last_write_time(included,
+                                     std::filesystem::file_time_type() + std::chrono::hours(1));
+    EXPECT_TRUE(lp_file_list_changed());
+    EXPECT_FALSE(lp_file_list_changed());
+}
+
+TEST_F(Loadparm, SetByHandBeforeAnyLoad) {
+    EXPECT_TRUE(lp_do_parameter(-1, "private dir", dir));
+    EXPECT_EQ(lp_private_dir(), dir);
+    set_global_myname("server");
+    EXPECT_EQ(global_myname(), "SERVER");
+    EXPECT_EQ(lp_os_level(), 20); // reading a setting does not start the names over
+    EXPECT_EQ(global_myname(), "SERVER");
+}
+
+// A stored configuration in memory.
+namespace {
+class memory_store : public lanconf_ops {
+  public:
+    static inline std::vector<lanconf_service> sections;
+    static inline uint64_t number = 1;
+
+    WERROR init(const std::optional<std::string> &) override { return WERR_OK; }
+    int shutdown() override { return 0; }
+    bool requires_messaging() override { return false; }
+    bool is_writeable() override { return false; }
+    WERROR open_conf() override { return WERR_OK; }
+    int close_conf() override { return 0; }
+    void get_csn(uint64_t &csn, const lanconf_name &, const char *) override { csn = number; }
+    WERROR drop() override { return WERR_NOT_SUPPORTED; }
+    WERROR get_share_names(std::vector<lanconf_name> &names) override {
+        for (const auto &section : sections)
+            names.push_back(section.name);
+        return WERR_OK;
+    }
+    bool share_exists(const lanconf_name &service) override {
+        std::vector<lanconf_name> names;
+        return W_ERROR_IS_OK(get_share_names(names)) && lanconf_find_in_array(service, names);
+    }
+    WERROR create_share(const lanconf_name &service) override {
+        sections.push_back({service, {}, {}});
+        return WERR_OK;
+    }
+    WERROR get_share(const lanconf_name &service, std::optional<lanconf_service> &out) override {
+        for (const auto &section : sections)
+            if (section.name == service)
+                out = section;
+        return WERR_OK;
+    }
+    WERROR delete_share(const lanconf_name &) override { return WERR_OK; }
+    WERROR set_parameter(const lanconf_name &, const std::string &, const std::string &) override {
+        return WERR_OK;
+    }
+    WERROR get_parameter(const lanconf_name &, const std::string &, std::string &) override {
+        return WERR_INVALID_PARAM;
+    }
+    WERROR delete_parameter(const lanconf_name &, const std::string &) override { return WERR_OK; }
+    WERROR get_includes(const lanconf_name &, std::vector<std::string> &) override {
+        return WERR_OK;
+    }
+    WERROR set_includes(const lanconf_name &, const std::vector<std::string> &) override {
+        return WERR_OK;
+    }
+    WERROR delete_includes(const lanconf_name &) override { return WERR_OK; }
+    WERROR transaction_start() override { return WERR_OK; }
+    WERROR transaction_commit() override { return WERR_OK; }
+    WERROR transaction_cancel() override { return WERR_OK; }
+};
+} // namespace
+
+TEST_F(Loadparm, StoredConfiguration) {
+    lp_set_lanconf_opener([](HMEM_CTX *mem, lanconf_ctx *&conf, const std::string &) {
+        return lanconf_init_internal(mem, conf, {}, std::make_unique<memory_store>());
+    });
+    memory_store::sections = {{"global", {"workgroup", "wins support"}, {"stored", "yes"}},
+                              {"data", {"path"}, {"/data"}}};
+
+    ASSERT_TRUE(load("workgroup = file\nos level = 7\ninclude = registry\n"));
+    EXPECT_EQ(lp_workgroup(), "STORED");
+    EXPECT_EQ(lp_os_level(), 7);
+    EXPECT_TRUE(lp_registry_shares());
+    EXPECT_FALSE(lp_file_list_changed());
+    memory_store::number++;
+    EXPECT_TRUE(lp_file_list_changed());
+    EXPECT_TRUE(lp_load_initial_only(file("lan.conf", "include = registry\n")));
+    EXPECT_EQ(lp_workgroup(), "WORKGROUP"); // that load does not ask the store
+
+    // Of a file that names the store as the whole configuration nothing else counts.
+    ASSERT_TRUE(lp_load_with_registry_shares(
+        file("lan.conf", "os level = 7\n[file]\npath = /x\n[global]\nconfig backend = registry\n"),
+        false, false, false, true));
+    EXPECT_EQ(lp_workgroup(), "STORED");
+    EXPECT_EQ(lp_os_level(), 20);
+    EXPECT_EQ(lp_servicenumber("file"), -1);
+    EXPECT_EQ(lp_pathname(lp_servicenumber("data")), "/data");
+
+    lanconf_ctx &store = *lp_lanconf_ctx();
+    EXPECT_EQ(lanconf_create_share(store, "DATA"), WERR_FILE_EXISTS);
+    EXPECT_EQ(lanconf_delete_share(store, "none"), WERR_NO_SUCH_SERVICE);
+}
+
+TEST(Lanconf, Search) {
+    const std::vector<lanconf_name> names = {"a", std::nullopt, "b", "A"};
+    uint32_t place = 9;
+    EXPECT_TRUE(lanconf_find_in_array("A", names, &place));
+    EXPECT_EQ(place, 0u);
+    EXPECT_TRUE(lanconf_reverse_find_in_array("a", names, &place));
+    EXPECT_EQ(place, 3u);
+    EXPECT_TRUE(lanconf_find_in_array(std::nullopt, names));
+    EXPECT_FALSE(lanconf_reverse_find_in_array(std::nullopt, names));
+    EXPECT_FALSE(lanconf_find_in_array("c", names, &place));
+}

@@ -1,0 +1,101 @@
+#include "config/username.h"
+
+#include "base/debug.h"
+#include "base/sys_accounts.h"
+#include "base/util_str.h"
+#include "base/util_unistr.h"
+#include "config/loadparm.h"
+
+#include <map>
+
+namespace {
+
+std::optional<unix_user> copy_of(const passwd *entry) {
+    if (!entry)
+        return {};
+    auto text = [](const char *s) { return std::string(s ? s : ""); };
+    return unix_user{text(entry->pw_name), text(entry->pw_passwd), entry->pw_uid,
+                     entry->pw_gid,        text(entry->pw_gecos),  text(entry->pw_dir),
+                     text(entry->pw_shell)};
+}
+
+std::map<std::string, unix_user> &name_cache() {
+    static std::map<std::string, unix_user> cache;
+    return cache;
+}
+
+// Every spelling with exactly n more capitals at or after start.
+std::optional<unix_user> try_upper_case_combinations(std::string &name, size_t start, int n) {
+    if (n <= 0 || start >= name.size())
+        return getpwnam_alloc(name);
+    for (size_t i = start; i + n <= name.size(); i++) {
+        if (!islower_ascii(name[i]))
+            continue;
+        const char letter = name[i];
+        name[i] = char(toupper_ascii(letter));
+        if (auto found = try_upper_case_combinations(name, i + 1, n - 1))
+            return found;
+        name[i] = letter;
+    }
+    return {};
+}
+
+std::optional<unix_user> try_spellings(const std::string &given) {
+    std::string name = given.substr(0, 255);
+    strlower_m(name);
+    DEBUG(5, "Trying _Get_Pwnam(), username as lowercase is %s\n", name.c_str());
+    if (auto found = getpwnam_alloc(name))
+        return found;
+
+    if (name != given) {
+        DEBUG(5, "Trying _Get_Pwnam(), username as given is %s\n", given.c_str());
+        if (auto found = getpwnam_alloc(given))
+            return found;
+    }
+
+    strupper_m(name);
+    if (name != given) {
+        DEBUG(5, "Trying _Get_Pwnam(), username as uppercase is %s\n", name.c_str());
+        if (auto found = getpwnam_alloc(name))
+            return found;
+    }
+
+    strlower_m(name);
+    const int most = lp_usernamelevel();
+    DEBUG(5, "Checking combinations of %d uppercase letters in %s\n", most, name.c_str());
+    for (int n = 1; n <= most; n++)
+        if (auto found = try_upper_case_combinations(name, 0, n))
+            return found;
+    return {};
+}
+
+} // namespace
+
+std::optional<unix_user> getpwnam_alloc(const std::string &name) {
+    if (auto cached = name_cache().find(name); cached != name_cache().end())
+        return cached->second;
+    auto found = copy_of(sys_getpwnam(name.c_str()));
+    if (found)
+        name_cache().emplace(name, *found);
+    return found;
+}
+
+std::optional<unix_user> getpwuid_alloc(uid_t uid) { return copy_of(sys_getpwuid(uid)); }
+
+void flush_pwnam_cache() { name_cache().clear(); }
+
+std::optional<unix_user> Get_Pwnam_alloc(const std::string &name) {
+    if (name.empty()) {
+        DEBUG(10, "Get_Pwnam: empty username!\n");
+        return {};
+    }
+    DEBUG(5, "Finding user %s\n", name.c_str());
+    auto found = try_spellings(name);
+    DEBUG(5, "Get_Pwnam_internals %s find user [%s]!\n", found ? "did" : "didn't", name.c_str());
+    return found;
+}
+
+std::optional<std::string> get_user_home_dir(const std::string &name) {
+    auto user = Get_Pwnam_alloc(name);
+    return user ? std::optional(user->pw_dir) : std::nullopt;
+}

@@ -1,0 +1,89 @@
+#include "config/util_names.h"
+
+#include "base/debug.h"
+#include "base/sysfile.h"
+#include "base/util_str.h"
+#include "config/loadparm_settings.h"
+#include "config/substitute.h"
+
+#include <algorithm>
+
+static std::string myname, myworkgroup, myscope;
+static std::vector<std::string> mynames;
+
+static std::string upper(std::string_view text) {
+    std::string result(text);
+    strupper_m(result);
+    return result;
+}
+
+// The settings set the names when they are initialised. That must not happen later than the first
+// use, or the start values would overwrite what was set by hand.
+static std::string &initialised(std::string &name) {
+    init_globals(true);
+    return name;
+}
+
+const std::string &global_myname() { return initialised(myname); }
+const std::string &global_scope() { return initialised(myscope); }
+std::string lp_workgroup() { return initialised(myworkgroup); }
+
+bool set_global_myname(std::string_view name) { return initialised(myname) = upper(name), true; }
+bool set_global_myworkgroup(std::string_view name) {
+    return initialised(myworkgroup) = upper(name), true;
+}
+bool set_global_scope(std::string_view scope) { return initialised(myscope) = upper(scope), true; }
+
+bool set_netbios_aliases(const std::vector<std::string> &aliases) {
+    mynames.clear();
+    if (!global_myname().empty())
+        mynames.push_back(global_myname());
+    for (const std::string &alias : aliases)
+        if (std::none_of(mynames.begin(), mynames.end(),
+                         [&](const std::string &name) { return strequal(name, alias); }))
+            mynames.push_back(upper(alias));
+    return true;
+}
+
+const std::vector<std::string> &my_netbios_names() { return mynames; }
+
+bool is_myname(std::string_view name) {
+    const bool mine = std::any_of(mynames.begin(), mynames.end(),
+                                  [&](const std::string &one) { return strequal(one, name); });
+    DEBUG(8, "is_myname(\"%.*s\") returns %d\n", int(name.size()), name.data(), mine);
+    return mine;
+}
+
+bool is_myworkgroup(std::string_view name) {
+    const bool mine = strequal(lp_workgroup(), name);
+    DEBUG(8, "is_myworkgroup(\"%.*s\") returns %d\n", int(name.size()), name.data(), mine);
+    return mine;
+}
+
+std::string myhostname() {
+    static const std::string name = get_myname();
+    return name;
+}
+
+std::string get_global_sam_name() {
+    const int role = lp_server_role();
+    return role == ROLE_DOMAIN_BDC || role == ROLE_DOMAIN_PDC ? lp_workgroup() : global_myname();
+}
+
+bool init_names() {
+    if (global_myname().empty())
+        set_global_myname(myhostname());
+    set_netbios_aliases(lp_netbios_aliases());
+    set_local_machine_name(global_myname(), false);
+    DEBUG(5, "Netbios name list:-\n");
+    for (size_t i = 0; i < mynames.size(); i++)
+        DEBUG(5, "my_netbios_names[%d]=\"%s\"\n", int(i), mynames[i].c_str());
+    return true;
+}
+
+void gfree_names() {
+    for (std::string *name : {&myname, &myworkgroup, &myscope})
+        name->clear();
+    mynames.clear();
+    free_local_machine_name();
+}
