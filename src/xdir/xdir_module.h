@@ -129,20 +129,20 @@ bool check_critical_controls(const std::vector<xdir_control> &controls);
 // asked.
 struct xdir_module_operations {
     const char *name;
-    int (*init)(xdir_module &module);
-    int (*search)(xdir_module &module, struct xdir_request &request);
-    int (*add)(xdir_module &module, struct xdir_request &request);
-    int (*modify)(xdir_module &module, struct xdir_request &request);
-    int (*del)(xdir_module &module, struct xdir_request &request);
-    int (*rename)(xdir_module &module, struct xdir_request &request);
+    int (*init)(xdir_module &module) = nullptr;
+    int (*search)(xdir_module &module, struct xdir_request &request) = nullptr;
+    int (*add)(xdir_module &module, struct xdir_request &request) = nullptr;
+    int (*modify)(xdir_module &module, struct xdir_request &request) = nullptr;
+    int (*del)(xdir_module &module, struct xdir_request &request) = nullptr;
+    int (*rename)(xdir_module &module, struct xdir_request &request) = nullptr;
     int (*request)(xdir_module &module,
-                   struct xdir_request &request); // every other kind of request
-    int (*extended)(xdir_module &module, struct xdir_request &request);
-    int (*start_transaction)(xdir_module &module);
-    int (*end_transaction)(xdir_module &module);
-    int (*del_transaction)(xdir_module &module);
-    int (*wait)(xdir_handle &handle, int type);
-    int (*sequence_number)(xdir_module &module, struct xdir_request &request);
+                   struct xdir_request &request) = nullptr; // every other kind of request
+    int (*extended)(xdir_module &module, struct xdir_request &request) = nullptr;
+    int (*start_transaction)(xdir_module &module) = nullptr;
+    int (*end_transaction)(xdir_module &module) = nullptr;
+    int (*del_transaction)(xdir_module &module) = nullptr;
+    int (*wait)(xdir_handle &handle, int type) = nullptr;
+    int (*sequence_number)(xdir_module &module, struct xdir_request &request) = nullptr;
 };
 
 struct xdir_module {
@@ -162,6 +162,12 @@ int xdir_register_backend(const std::string &name, xdir_connect_fn connect);
 
 // Each registers what its file provides; xdir_global_init() calls them.
 int xdir_kvs_init();
+int xdir_operational_init();
+int xdir_rdn_name_init();
+int xdir_objectclass_init();
+int xdir_paged_results_init();
+int xdir_sort_init();
+int xdir_asq_init();
 
 // Pass a request or step on to the modules below.
 int xdir_next_request(xdir_module &module, struct xdir_request &request);

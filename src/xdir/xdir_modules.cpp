@@ -92,7 +92,9 @@ int xdir_register_module(const xdir_module_operations &ops) {
 }
 
 int xdir_global_init() {
-    static constexpr int (*inits[])() = {xdir_kvs_init};
+    static constexpr int (*inits[])() = {
+        xdir_kvs_init,           xdir_operational_init, xdir_rdn_name_init, xdir_objectclass_init,
+        xdir_paged_results_init, xdir_sort_init,        xdir_asq_init};
     static bool done = false;
     if (std::exchange(done, true))
         return 0;

@@ -361,14 +361,12 @@ int xkv_del_trans(xdir_module &module) {
 
 static constexpr xdir_module_operations xkv_ops = {
     .name = "kvs",
-    .init = nullptr,
     .search = xkv_search,
     .add = xkv_add,
     .modify = xkv_modify,
     .del = xkv_delete,
     .rename = xkv_rename,
     .request = xkv_request,
-    .extended = nullptr,
     .start_transaction = xkv_start_trans,
     .end_transaction = xkv_end_trans,
     .del_transaction = xkv_del_trans,

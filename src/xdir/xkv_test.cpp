@@ -1,10 +1,9 @@
 // The store on the real engine: records, rules, indexes, several connections.
 #include "base/util_str.h"
 #include "kvs/util_kvs.h"
+#include "xdir/store_test.h"
 #include "xdir/xkv.h"
 
-#include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -12,75 +11,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// A connection, with records as LDIF text and results as names joined by "; ".
-struct connection {
-    xdir_context *context = xdir_init(nullptr);
-    std::string log;
-
-    connection() {
-        xdir_set_debug(*context, [this](int level, const std::string &text) {
-            if (level <= 2)
-                log += text;
-        });
-    }
-    connection(const std::string &path, unsigned flags = 0,
-               const std::vector<std::string> &options = {})
-        : connection() {
-        EXPECT_EQ(xdir_connect(*context, "kvs://" + path, flags, options), 0) << log;
-    }
-    ~connection() { hmem_free(context); }
-
-    int apply(const std::string &text) {
-        const char *pos = text.c_str();
-        auto ldif = xdir_ldif_read_string(*context, pos);
-        if (!ldif)
-            return -100;
-        return ldif->changetype == XDIR_CHANGETYPE_MODIFY   ? xdir_modify(*context, ldif->msg)
-               : ldif->changetype == XDIR_CHANGETYPE_DELETE ? xdir_delete(*context, *ldif->msg.dn)
-                                                            : xdir_add(*context, ldif->msg);
-    }
-    int modify(const std::string &dn, const std::string &lines) {
-        return apply("dn: " + dn + "\nchangetype: modify\n" + lines);
-    }
-    std::string search(const std::string &filter, const char *base = nullptr,
-                       int scope = XDIR_SCOPE_SUBTREE) {
-        auto dn = xdir_dn_new(*context, base);
-        xdir_result result;
-        if (int code = xdir_search(*context, result, base ? &*dn : nullptr, scope, {{"none"}}, "%s",
-                                   filter.c_str()))
-            return "error " + std::to_string(code);
-        std::string names;
-        for (const xdir_message &msg : result.msgs)
-            names += (names.empty() ? "" : "; ") + xdir_dn_linearize(*msg.dn).value();
-        return names;
-    }
-    // The values of one attribute of one record.
-    std::string read(const char *dn_text, const char *attr) {
-        auto dn = xdir_dn_explode(dn_text);
-        xdir_result result;
-        if (xdir_search(*context, result, &*dn, XDIR_SCOPE_BASE, {{attr}}, nullptr) != 0)
-            return "error";
-        if (result.msgs.empty())
-            return "no record";
-        const xdir_message_element *element = xdir_msg_find_element(result.msgs[0], attr);
-        std::string values;
-        for (size_t i = 0; element && i < element->values.size(); ++i)
-            values += (i ? "; " : "") + element->values[i];
-        return values;
-    }
-};
-
-struct store_test : testing::Test {
-    std::string directory = "/tmp/xkv_test.XXXXXX";
-    std::string path;
-
-    store_test() {
-        xdir_global_init();
-        EXPECT_TRUE(mkdtemp(directory.data()));
-        path = directory + "/x.xdir";
-    }
-    ~store_test() override { std::filesystem::remove_all(directory); }
-
+struct xkv_test : store_test {
     static void add_group_rules(connection &dir) {
         EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nntName: CASE_INSENSITIVE\n"), 0);
         EXPECT_EQ(dir.apply("dn: @INDEXLIST\n@IDXATTR: gidNumber\n@IDXATTR: ntName\n"
@@ -89,7 +20,7 @@ struct store_test : testing::Test {
     }
 };
 
-TEST_F(store_test, packed_records) {
+TEST_F(xkv_test, packed_records) {
     connection dir;
     const DATA_BLOB bytes = {0x67, 0x19, 0x01, 0x26, 1, 0, 0, 0, 'a', '=', 'b', 0,
                              'c',  0,    1,    0,    0, 0, 1, 0, 0,   0,   'd', 0};
@@ -122,7 +53,7 @@ TEST_F(store_test, packed_records) {
     EXPECT_EQ(back.elements[0].values, msg.elements[0].values);
 }
 
-TEST_F(store_test, groups) {
+TEST_F(xkv_test, groups) {
     connection dir(path);
     EXPECT_EQ(dir.read("@BASEINFO", "sequenceNumber"), "1");
     add_group_rules(dir);
@@ -162,7 +93,7 @@ TEST_F(store_test, groups) {
     EXPECT_EQ(dir.log, "");
 }
 
-TEST_F(store_test, a_refused_modification_changes_nothing) {
+TEST_F(xkv_test, a_refused_modification_changes_nothing) {
     connection dir(path);
     add_group_rules(dir);
     EXPECT_EQ(dir.apply("dn: a=b\nmember: old\n"), 0);
@@ -175,7 +106,7 @@ TEST_F(store_test, a_refused_modification_changes_nothing) {
     EXPECT_EQ(dir.search("(member=new)"), "");
 }
 
-TEST_F(store_test, values_that_fold_alike_share_an_entry) {
+TEST_F(xkv_test, values_that_fold_alike_share_an_entry) {
     connection dir(path);
     add_group_rules(dir);
     EXPECT_EQ(dir.apply("dn: a=b\nntName: x\nntName: X\n"), 0);
@@ -189,7 +120,7 @@ TEST_F(store_test, values_that_fold_alike_share_an_entry) {
 }
 
 // Every search must find the same records with the indexes as without.
-TEST_F(store_test, indexes_answer_like_a_walk) {
+TEST_F(xkv_test, indexes_answer_like_a_walk) {
     connection dir(path);
     EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
     EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\ncolour: CASE_INSENSITIVE\nsize: INTEGER\n"), 0);
@@ -251,7 +182,7 @@ TEST_F(store_test, indexes_answer_like_a_walk) {
     EXPECT_EQ(dir.read("@INDEX:COLOUR:RED", "@IDX"), "no record");
 }
 
-TEST_F(store_test, new_rules_move_records) {
+TEST_F(xkv_test, new_rules_move_records) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: @INDEXLIST\n@IDXATTR: colour\n"), 0);
     EXPECT_EQ(dir.apply("dn: uid=a\ncolour: red\n"), 0);
@@ -277,7 +208,7 @@ TEST_F(store_test, new_rules_move_records) {
     EXPECT_EQ(dir.search("", "uid=a", XDIR_SCOPE_BASE), "uid=a");
 }
 
-TEST_F(store_test, different_names_may_share_a_key) {
+TEST_F(xkv_test, different_names_may_share_a_key) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: cn=A  B\nx: y\n"), 0); // folds to "A BB"
     EXPECT_EQ(dir.apply("dn: cn=A BB\nx: y\n"), 68);
@@ -287,7 +218,7 @@ TEST_F(store_test, different_names_may_share_a_key) {
     EXPECT_EQ(dir.search("", "CN=a  b", XDIR_SCOPE_BASE), "cn=A  B");
 }
 
-TEST_F(store_test, bad_rules_stop_everything_but_their_correction) {
+TEST_F(xkv_test, bad_rules_stop_everything_but_their_correction) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nuid: SHOUTING\n"), 21);
     EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
@@ -302,7 +233,7 @@ TEST_F(store_test, bad_rules_stop_everything_but_their_correction) {
     EXPECT_EQ(dir.search("", "UID=A", XDIR_SCOPE_BASE), "uid=a");
 }
 
-TEST_F(store_test, connections_see_each_others_rules) {
+TEST_F(xkv_test, connections_see_each_others_rules) {
     connection first(path), second(path);
     EXPECT_EQ(first.apply("dn: uid=a\nx: y\n"), 0);
     EXPECT_EQ(second.search("", "uid=A", XDIR_SCOPE_BASE), "");
@@ -316,7 +247,7 @@ TEST_F(store_test, connections_see_each_others_rules) {
     EXPECT_EQ(xdir_attrib_handler(*first.context, "CN").canonicalise(*first.context, "a"), "A");
 }
 
-TEST_F(store_test, one_handle_serves_all_connections) {
+TEST_F(xkv_test, one_handle_serves_all_connections) {
     auto descriptors = [] {
         auto entries = std::filesystem::directory_iterator("/proc/self/fd");
         return std::distance(begin(entries), end(entries));
@@ -334,7 +265,7 @@ TEST_F(store_test, one_handle_serves_all_connections) {
     EXPECT_EQ(descriptors(), before);
 }
 
-TEST_F(store_test, read_only) {
+TEST_F(xkv_test, read_only) {
     { connection(path).apply("dn: a=b\nx: y\n"); }
     connection dir(path, XDIR_CONNECT_READ_ONLY);
     EXPECT_EQ(dir.search("(x=y)"), "a=b");
@@ -342,7 +273,7 @@ TEST_F(store_test, read_only) {
     EXPECT_EQ(dir.search("(x=y)"), "a=b");
 }
 
-TEST_F(store_test, rename) {
+TEST_F(xkv_test, rename) {
     connection dir(path);
     add_group_rules(dir);
     EXPECT_EQ(dir.apply("dn: a=1\nmember: m\n"), 0);
@@ -358,7 +289,7 @@ TEST_F(store_test, rename) {
     EXPECT_EQ(dir.search("", "a=1", XDIR_SCOPE_BASE), "");
 }
 
-TEST_F(store_test, records_without_their_name) {
+TEST_F(xkv_test, records_without_their_name) {
     connection dir(path);
     const char data[] = "\x66\x19\x01\x26\1\0\0\0c\0\1\0\0\0\1\0\0\0d";
     ASSERT_EQ(kvs_store(xkv_kvs(*dir.context->modules), string_term_kvs_data("DN=A=b"s),
@@ -370,7 +301,7 @@ TEST_F(store_test, records_without_their_name) {
     EXPECT_EQ(dir.search("(c=d)"), "A=b");
 }
 
-TEST_F(store_test, callbacks_can_end_a_search) {
+TEST_F(xkv_test, callbacks_can_end_a_search) {
     connection dir(path);
     for (const char *record : {"dn: a=1\nx: y\n", "dn: a=2\nx: y\n", "dn: a=3\nx: y\n"})
         EXPECT_EQ(dir.apply(record), 0);
@@ -391,7 +322,7 @@ TEST_F(store_test, callbacks_can_end_a_search) {
     EXPECT_EQ(dir.search("(x=y)", "", XDIR_SCOPE_ONELEVEL), "error 1"); // needs a base
 }
 
-TEST_F(store_test, sequence_numbers) {
+TEST_F(xkv_test, sequence_numbers) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: a=1\nx: y\n"), 0);
     uint64_t number = 0;
@@ -403,7 +334,7 @@ TEST_F(store_test, sequence_numbers) {
     EXPECT_NEAR(double(number), double(time(nullptr)), 10);
 }
 
-TEST_F(store_test, what_is_no_database_stays_as_it_is) {
+TEST_F(xkv_test, what_is_no_database_stays_as_it_is) {
     std::string text = directory + "/text", link = directory + "/link";
     std::ofstream(text) << "hello\n";
     std::filesystem::create_symlink("x.xdir", link);

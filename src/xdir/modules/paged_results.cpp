@@ -1,0 +1,161 @@
+// Gives the results of a search page by page. The search runs once; what it found waits in a store
+// that a cookie names.
+#include "xdir/modules/controls.h"
+#include "xdir/modules/modules.h"
+
+#include <algorithm>
+
+namespace {
+
+struct private_data;
+
+struct results_store {
+    explicit results_store(private_data &owner);
+    ~results_store();
+
+    private_data &owner;
+    std::string cookie;
+    xdir_result results; // what has not been delivered yet
+    struct xdir_request *search = nullptr;
+};
+
+struct private_data {
+    int next_free_id = 1;
+    std::vector<results_store *> stores;
+};
+
+results_store::results_store(private_data &owner)
+    : owner(owner), cookie(std::to_string(owner.next_free_id++)) {
+    owner.stores.push_back(this);
+}
+results_store::~results_store() { std::erase(owner.stores, this); }
+
+struct paged_context : xdir_handle {
+    paged_context(xdir_module &module, xdir_callback callback, int size)
+        : xdir_handle(module), callback(std::move(callback)), size(size) {}
+    xdir_callback callback;
+    int size; // of the page
+    results_store *store = nullptr;
+
+    int deliver(int type, xdir_message msg, std::string referral) {
+        xdir_reply reply{type, std::move(msg), std::move(referral), {}};
+        return callback(module.context, &reply);
+    }
+};
+
+} // namespace
+
+static int paged_deliver_page(paged_context &page) {
+    xdir_result &results = page.store->results;
+    auto &msgs = results.msgs;
+    size_t count = std::min(msgs.size(), size_t(page.size));
+    std::vector<xdir_message> entries(std::move_iterator(msgs.begin()),
+                                      std::move_iterator(msgs.begin() + count));
+    msgs.erase(msgs.begin(), msgs.begin() + count);
+    for (xdir_message &entry : entries)
+        if (int code = page.deliver(XDIR_REPLY_ENTRY, std::move(entry), ""))
+            return page.done(code);
+    for (std::string &referral : std::exchange(results.refs, {}))
+        if (int code = page.deliver(XDIR_REPLY_REFERRAL, {}, std::move(referral)))
+            return page.done(code);
+
+    xdir_paged_control control; // a page that was not filled is the last
+    if (count == size_t(page.size))
+        control = {int32_t(msgs.size()), page.store->cookie};
+    xdir_reply done{XDIR_REPLY_DONE, {}, "", results.controls};
+    done.controls.push_back({XDIR_CONTROL_PAGED_RESULTS, false, control});
+    return page.done(page.callback(page.module.context, &done));
+}
+
+static int paged_wait(xdir_handle &handle, int type) {
+    auto &page = static_cast<paged_context &>(handle);
+    if (page.state == XDIR_STATE_DONE)
+        return page.status;
+    page.state = XDIR_STATE_PENDING;
+    const xdir_handle *search = page.store->search->handle;
+    auto running = [&] { return search && search->state != XDIR_STATE_DONE; };
+    int code;
+    do
+        code = xdir_wait(page.store->search->handle, type);
+    while (code == XDIR_SUCCESS && running() && type == XDIR_WAIT_ALL);
+    if (code == XDIR_SUCCESS && running() && page.store->results.msgs.size() < size_t(page.size))
+        return XDIR_SUCCESS;
+    bool failed = code != XDIR_SUCCESS;
+    code = failed ? page.done(code) : paged_deliver_page(page);
+    if (failed || page.store->results.msgs.empty())
+        hmem_free(std::exchange(page.store, nullptr));
+    return code;
+}
+
+// A store whose search is on its way, or null with a code.
+static results_store *start_search(xdir_module &module, struct xdir_request &request,
+                                   const xdir_control &control, int &code) {
+    auto *owner = static_cast<private_data *>(module.private_data);
+    auto *store = hmem_make<results_store>(owner, *owner);
+    store->search = hmem_make<struct xdir_request>(store, request);
+    store->search->handle = nullptr;
+    std::vector<xdir_control> all;
+    save_controls(store->search->controls[&control - request.controls.data()], *store->search, all);
+    // The first request may be gone when the last page is fetched: only the store is held.
+    store->search->callback = [store](xdir_context &context, xdir_reply *reply) {
+        return reply ? xdir_search_default_callback(context, &store->results, reply)
+                     : module_missing_reply(context);
+    };
+    code = xdir_set_timeout_from_prev_req(module.context, &request, store->search);
+    if (code == XDIR_SUCCESS)
+        code = xdir_next_request(module, *store->search);
+    if (code == XDIR_SUCCESS)
+        return store;
+    hmem_free(store);
+    return nullptr;
+}
+
+static int paged_search(xdir_module &module, struct xdir_request &request) {
+    const xdir_control *control =
+        get_control_from_list(request.controls, XDIR_CONTROL_PAGED_RESULTS);
+    if (!control)
+        return xdir_next_request(module, request);
+    request.handle = nullptr;
+    if (!request.callback)
+        return module_missing_callback(module.context);
+    const auto *wanted = std::any_cast<xdir_paged_control>(&control->data);
+    if (!wanted)
+        return XDIR_PROTOCOL_ERROR;
+
+    results_store *store = nullptr;
+    if (!wanted->cookie.empty()) {
+        auto &stores = static_cast<private_data *>(module.private_data)->stores;
+        auto found = std::find_if(stores.begin(), stores.end(), [&](const results_store *known) {
+            return known->cookie == wanted->cookie;
+        });
+        if (found == stores.end())
+            return XDIR_UNWILLING_TO_PERFORM;
+        store = *found;
+    }
+    auto *page = hmem_make<paged_context>(&request, module, request.callback, wanted->size);
+    if (wanted->size <= 0) { // the caller has seen enough
+        hmem_free(store);
+        request.handle = page;
+        return page->done(XDIR_SUCCESS);
+    }
+    int code = XDIR_SUCCESS;
+    if (!store)
+        store = start_search(module, request, *control, code);
+    page->store = store;
+    if (store)
+        request.handle = page;
+    return code;
+}
+
+static int paged_request_init(xdir_module &module) {
+    module.private_data = hmem_make<private_data>(&module);
+    return module_register_control(module, XDIR_CONTROL_PAGED_RESULTS, "paged_request");
+}
+
+int xdir_paged_results_init() {
+    static constexpr xdir_module_operations ops = {.name = "paged_results",
+                                                   .init = paged_request_init,
+                                                   .search = paged_search,
+                                                   .wait = paged_wait};
+    return xdir_register_module(ops);
+}
