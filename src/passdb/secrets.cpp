@@ -3,6 +3,7 @@
 #include "base/debug.h"
 #include "base/util_str.h"
 #include "config/loadparm.h"
+#include "config/substitute.h"
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "ndr/ndr_guid.h"
@@ -21,9 +22,17 @@ bool secrets_init() {
         return true;
     std::string path = lp_private_dir() + "/secrets.kvs";
     secrets_db = db_open(nullptr, path.c_str(), 0, KVS_DEFAULT, O_RDWR | O_CREAT, 0600);
-    if (!secrets_db)
+    if (!secrets_db) {
         DEBUG_CLASS(DEBUG_PASSDB, 0, "Failed to open %s\n", path.c_str());
-    return secrets_db;
+        return false;
+    }
+    set_longvar_domainsid([]() -> std::optional<std::string> {
+        dom_sid sid;
+        if (!secrets_fetch_domain_sid(lp_workgroup(), sid))
+            return std::nullopt;
+        return dom_sid_string(sid);
+    });
+    return true;
 }
 
 void secrets_shutdown() {
