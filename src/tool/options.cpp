@@ -47,20 +47,39 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
                 return early_end{"credtable -L can only be used by root.\n", true};
             o.flags |= PWFLAG_ROOT_MODE;
             break;
-        case 'c': o.config_file = optarg; break;
-        case 'a': o.flags |= PWFLAG_ADD_USER; break;
-        case 'x': instead_of_setting(PWFLAG_DELETE_USER); break;
-        case 'd': instead_of_setting(PWFLAG_DISABLE_USER); break;
-        case 'e': instead_of_setting(PWFLAG_ENABLE_USER); break;
-        case 'm': o.flags |= PWFLAG_MACHINE_ACCOUNT; break;
-        case 'i': o.flags |= PWFLAG_INTERDOMAIN_ACCOUNT; break;
-        case 'j': return early_end{"See 'domtool join' for this functionality\n"};
+        case 'c':
+            o.config_file = optarg;
+            break;
+        case 'a':
+            o.flags |= PWFLAG_ADD_USER;
+            break;
+        case 'x':
+            instead_of_setting(PWFLAG_DELETE_USER);
+            break;
+        case 'd':
+            instead_of_setting(PWFLAG_DISABLE_USER);
+            break;
+        case 'e':
+            instead_of_setting(PWFLAG_ENABLE_USER);
+            break;
+        case 'm':
+            o.flags |= PWFLAG_MACHINE_ACCOUNT;
+            break;
+        case 'i':
+            o.flags |= PWFLAG_INTERDOMAIN_ACCOUNT;
+            break;
+        case 'j':
+            return early_end{"See 'domtool join' for this functionality\n"};
         case 'n':
             o.new_password = secret("NO PASSWORD");
             instead_of_setting(PWFLAG_NO_PASSWORD);
             break;
-        case 'r': o.remote = optarg; break;
-        case 's': o.from_stdin = true; break;
+        case 'r':
+            o.remote = optarg;
+            break;
+        case 's':
+            o.from_stdin = true;
+            break;
         case 'w':
             o.directory_secret = secret(std::string_view(optarg, strnlen(optarg, name_limit)));
             memset(optarg, 'X', strlen(optarg));
@@ -70,13 +89,18 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
             o.directory_secret = secret();
             o.flags |= PWFLAG_DIRECTORY_ADMIN_PW;
             break;
-        case 'R': o.resolve_order = optarg; break;
-        case 'D': o.debug_level = atoi(optarg); break;
+        case 'R':
+            o.resolve_order = optarg;
+            break;
+        case 'D':
+            o.debug_level = atoi(optarg);
+            break;
         case 'U':
             o.user_given = true;
             o.user = cut(optarg);
             break;
-        default: return early_end{usage_text};
+        default:
+            return early_end{usage_text};
         }
     }
 

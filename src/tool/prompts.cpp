@@ -1,0 +1,53 @@
+#include "tool/prompts.h"
+
+#include <cstdio>
+#include <unistd.h>
+
+#include "base/getpass.h"
+#include "tool/options.h"
+#include "tool/services.h"
+
+void say(FILE *out, const std::string &text) {
+    fputs(text.c_str(), out);
+    fflush(out);
+}
+
+secret stdin_new_passwd() { return read_line(STDIN_FILENO); }
+
+secret get_pass(const char *prompt, bool from_stdin) {
+    return from_stdin ? stdin_new_passwd() : rep_getpass(prompt);
+}
+
+std::optional<secret> prompt_new_password(bool from_stdin) {
+    const secret first = get_pass("New SMB password:", from_stdin);
+    secret second = get_pass("Retype new SMB password:", from_stdin);
+    if (first == second)
+        return second;
+    say(stderr, "Mismatch - password unchanged.\n");
+    return {};
+}
+
+NTSTATUS dispatch_password_change(tool_services &services,
+                                  const std::optional<std::string> &machine,
+                                  const std::string &user, const secret *old_password,
+                                  const secret *new_password, uint32_t flags) {
+    constexpr uint32_t local_only = PWFLAG_ADD_USER | PWFLAG_DELETE_USER | PWFLAG_DISABLE_USER |
+                                    PWFLAG_ENABLE_USER | PWFLAG_MACHINE_ACCOUNT |
+                                    PWFLAG_NO_PASSWORD | PWFLAG_INTERDOMAIN_ACCOUNT;
+    std::string error, message;
+    NTSTATUS status;
+    if (!machine) {
+        status = services.local_password_change(user, flags, new_password, error, message);
+    } else if (flags & local_only || !old_password || !new_password) {
+        say(stderr, "Invalid remote operation!\n");
+        return NT_STATUS_UNSUCCESSFUL;
+    } else {
+        status =
+            services.remote_password_change(*machine, user, *old_password, *new_password, error);
+    }
+    say(stdout, message);
+    say(stderr, error);
+    if (status != NT_STATUS_OK && error.empty())
+        say(stderr, "Failed to change password!\n");
+    return status;
+}

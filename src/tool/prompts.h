@@ -1,0 +1,24 @@
+#pragma once
+// Asking for passwords, and handing the change to the side that carries it out.
+#include <optional>
+#include <string>
+
+#include "base/ntstatus.h"
+#include "base/secret.h"
+
+class tool_services;
+
+// A text for the user. Flushed at once: log lines reach the same outputs by another way.
+void say(FILE *out, const std::string &text);
+
+secret stdin_new_passwd();
+secret get_pass(const char *prompt, bool from_stdin);
+
+// Read twice; none when the two readings differ, which has been reported then.
+std::optional<secret> prompt_new_password(bool from_stdin);
+
+// Changes the password on `machine`, or here when there is none, and prints what comes back.
+NTSTATUS dispatch_password_change(tool_services &services,
+                                  const std::optional<std::string> &machine,
+                                  const std::string &user, const secret *old_password,
+                                  const secret *new_password, uint32_t flags);
