@@ -1,13 +1,16 @@
+#include "base/debug.h"
 #include "config/dynconfig.h"
 #include "config/loadparm_dump.h"
 #include "config/loadparm_load.h"
 #include "config/loadparm_services.h"
+#include "config/substitute.h"
 #include "config/util_names.h"
 
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sstream>
+#include <utility>
 
 namespace {
 
@@ -237,6 +240,35 @@ TEST_F(Loadparm, AnIncludedFileMayChangeTheSection) {
     ASSERT_TRUE(load("[a]\npath = /a\ninclude = " + included + "\ncomment = from b\n", false));
     EXPECT_EQ(lp_comment(lp_servicenumber("a")), "from a");
     EXPECT_EQ(lp_comment(lp_servicenumber("b")), "from b");
+}
+
+TEST_F(Loadparm, NamesFromOutsideAddNoPartToAPath) {
+    file("a_b", "os level = 3\n");
+    set_current_user_info("a/b", "", "");
+    EXPECT_TRUE(load("include = " + dir + "/%U\n"));
+    EXPECT_EQ(lp_os_level(), 3);
+    set_current_user_info("", "", "");
+}
+
+TEST_F(Loadparm, LogLevelOfTheToolStays) {
+    AllowDebugChange = false; // as the command line leaves it
+    const int before = debug_level[0];
+    EXPECT_TRUE(load("log level = 10\n"));
+    EXPECT_EQ(debug_level[0], before);
+    AllowDebugChange = true;
+}
+
+TEST_F(Loadparm, LogsNoSecrets) {
+    ASSERT_TRUE(load("")); // nothing is logged before
+    setup_logging("test", true);
+    const int before = std::exchange(debug_level[0], 10);
+    testing::internal::CaptureStdout();
+    EXPECT_TRUE(load("x:Bind Password = hunter2\nx:other = seen\n"));
+    dbgflush();
+    const std::string log = testing::internal::GetCapturedStdout();
+    debug_level[0] = before;
+    EXPECT_NE(log.find("x:other = seen"), log.npos);
+    EXPECT_EQ(log.find("hunter2"), log.npos);
 }
 
 TEST_F(Loadparm, ParametricOptions) {
