@@ -1,0 +1,189 @@
+// Drives a database from standard input, for tests with several processes and for people:
+//
+//   kvs_do FILE [ro] [hash=N] [flags=N]
+//
+// opens FILE, prints "ready" or "fail TEXT", then answers each command line with one line: "ok",
+// "ok RESULT" or "fail TEXT". In words, %XX is a byte and x*300 is 300 times x. Messages of the
+// engine go to standard error.
+#include "kvs/kvs.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <functional>
+#include <map>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+using words = std::vector<std::string>;
+
+// Not through stdio: a signal may interrupt the read, and then it is repeated.
+static bool read_line(std::string &line) {
+    line.clear();
+    for (char c;;) {
+        const ssize_t got = read(STDIN_FILENO, &c, 1);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got <= 0)
+            return !line.empty();
+        if (c == '\n')
+            return true;
+        line += c;
+    }
+}
+
+static std::string decode(const std::string &word) {
+    std::string text;
+    for (size_t i = 0; i < word.size(); i++)
+        if (word[i] == '%' && i + 2 < word.size()) {
+            text += char(strtoul(word.substr(i + 1, 2).c_str(), nullptr, 16));
+            i += 2;
+        } else {
+            text += word[i];
+        }
+    const size_t star = word.find('*');
+    if (star == std::string::npos || star == 0)
+        return text;
+    char *end;
+    const unsigned long times = strtoul(word.c_str() + star + 1, &end, 10);
+    if (*end || end == word.c_str() + star + 1)
+        return text;
+    const std::string unit = decode(word.substr(0, star));
+    std::string repeated;
+    for (unsigned long i = 0; i < times; i++)
+        repeated += unit;
+    return repeated;
+}
+
+static std::string encode(KVS_DATA data) {
+    std::string text;
+    for (unsigned char c : data.text())
+        if (c > ' ' && c < 0x7f && c != '%') {
+            text += char(c);
+        } else {
+            char byte[4];
+            snprintf(byte, sizeof(byte), "%%%02X", c);
+            text += byte;
+        }
+    return text;
+}
+
+static words split(const std::string &line) {
+    words found;
+    for (size_t at = 0; (at = line.find_first_not_of(" \t\r", at)) != std::string::npos;) {
+        const size_t end = std::min(line.find_first_of(" \t\r", at), line.size());
+        found.push_back(decode(line.substr(at, end - at)));
+        at = end;
+    }
+    return found;
+}
+
+static void answer(const char *word, const std::string &text = "") {
+    printf(text.empty() ? "%s\n" : "%s %s\n", word, text.c_str());
+    fflush(stdout);
+}
+
+static kvs_context *kvs;
+
+static void engine(int result) {
+    if (result < 0)
+        answer("fail", kvs_errorstr(kvs));
+    else
+        answer("ok");
+}
+static void engine_count(int result) {
+    if (result < 0)
+        answer("fail", kvs_errorstr(kvs));
+    else
+        answer("ok", std::to_string(result));
+}
+
+static KVS_DATA data(const std::string &word) { return std::string_view(word); }
+
+struct command {
+    size_t args; // at least
+    std::function<void(const words &args)> run;
+};
+
+static const std::map<std::string, command> engine_commands = {
+    {"store",
+     {2,
+      [](auto &a) {
+          engine(kvs_store(kvs, data(a[0]), data(a[1]), a.size() > 2 ? atoi(a[2].c_str()) : 0));
+      }}},
+    {"append", {2, [](auto &a) { engine(kvs_append(kvs, data(a[0]), data(a[1]))); }}},
+    {"fetch",
+     {1,
+      [](auto &a) {
+          const auto value = kvs_fetch(kvs, data(a[0]));
+          value ? answer("ok", encode(*value)) : answer("fail", kvs_errorstr(kvs));
+      }}},
+    {"delete", {1, [](auto &a) { engine(kvs_delete(kvs, data(a[0]))); }}},
+    {"traverse", {0, [](auto &) { engine_count(kvs_traverse_read(kvs, nullptr)); }}},
+    {"check", {0, [](auto &) { engine(kvs_check(kvs)); }}},
+    {"wipe", {0, [](auto &) { engine(kvs_wipe_all(kvs)); }}},
+    {"repack", {0, [](auto &) { engine(kvs_repack(kvs)); }}},
+    {"start", {0, [](auto &) { engine(kvs_transaction_start(kvs)); }}},
+    {"prepare", {0, [](auto &) { engine(kvs_transaction_prepare_commit(kvs)); }}},
+    {"commit", {0, [](auto &) { engine(kvs_transaction_commit(kvs)); }}},
+    {"cancel", {0, [](auto &) { engine(kvs_transaction_cancel(kvs)); }}},
+    {"lock", {1, [](auto &a) { engine(kvs_chainlock(kvs, data(a[0]))); }}},
+    {"unlock", {1, [](auto &a) { engine(kvs_chainunlock(kvs, data(a[0]))); }}},
+    {"lockall", {0, [](auto &) { engine(kvs_lockall(kvs)); }}},
+    {"unlockall", {0, [](auto &) { engine(kvs_unlockall(kvs)); }}},
+    {"seqnum", {0, [](auto &) { answer("ok", std::to_string(kvs_get_seqnum(kvs))); }}},
+    {"close",
+     {0,
+      [](auto &) {
+          const int result = kvs_close(kvs);
+          kvs = nullptr;
+          result == 0 ? answer("ok") : answer("fail", strerror(errno));
+      }}},
+};
+
+static bool open_file(int argc, char **argv) {
+    int open_flags = O_RDWR | O_CREAT, hash_size = 0, flags = 0;
+    for (int i = 1; i < argc; i++) {
+        const std::string option = argv[i];
+        if (option == "ro")
+            open_flags = O_RDONLY;
+        else if (option.starts_with("hash="))
+            hash_size = atoi(argv[i] + 5);
+        else if (option.starts_with("flags="))
+            flags = strtol(argv[i] + 6, nullptr, 0);
+    }
+    const kvs_logging_context log{[](kvs_context *, kvs_debug_level level, const char *message) {
+        fprintf(stderr, "%d %s", level, message);
+    }};
+    kvs = kvs_open_ex(argv[0], hash_size, flags, open_flags, 0600, &log, nullptr);
+    return kvs;
+}
+
+int main(int argc, char **argv) {
+    if (argc > 1 && !open_file(argc - 1, argv + 1)) {
+        answer("fail", strerror(errno));
+        return 1;
+    }
+    answer("ready");
+    for (std::string line; read_line(line);) {
+        words args = split(line);
+        if (args.empty())
+            continue;
+        const std::string name = args[0];
+        args.erase(args.begin());
+        const auto found = engine_commands.find(name);
+        if (found == engine_commands.end())
+            answer("fail", "unknown command");
+        else if (!kvs)
+            answer("fail", "no file");
+        else if (args.size() < found->second.args)
+            answer("fail", "missing words");
+        else
+            found->second.run(args);
+    }
+    if (kvs)
+        kvs_close(kvs);
+}
