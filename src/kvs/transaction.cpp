@@ -315,17 +315,23 @@ static saved_bytes save_old(kvs_context &kvs, const recovery_area &area) {
     return saved;
 }
 
+// A commit that was killed before its last flush is in the file, but may not be on disk: after a
+// power failure its area would lead back. `data_len` tells.
+static void settle(kvs_context &kvs, const recovery_area &area) {
+    if (!area || area.rec.data_len == 0)
+        return;
+    kvs.file->set_word(area.off + magic_at, recovery_invalid_magic);
+    kvs.file->flush();
+}
+
 // Saves the old bytes and arms the file.
 static void arm(kvs_context &kvs) {
     kvs_storage &file = *kvs.file;
     kvs_transaction &transaction = *kvs.transaction;
     kvs_pages &pages = transaction.pages;
     const recovery_area old = find_area(kvs);
+    settle(kvs, old);
     if (old) {
-        if (old.rec.data_len != 0) { // its last disarming may not be on disk
-            file.set_word(old.off + magic_at, recovery_invalid_magic);
-            file.flush();
-        }
         saved_bytes saved = save_old(kvs, old);
         const bool fits = saved.bytes.size() + 4 <= old.rec.rec_len;
         if (!fits)
@@ -510,8 +516,15 @@ int kvs_transaction_commit(kvs_context *kvs) {
         return 0;
     }
     if (kvs->transaction->pages.pages.empty()) {
+        // Nothing to write; but what it found, and left as it was, must stay.
+        const int result = kvs->flags & KVS_NOSYNC ? 0 : kvs_result([&] {
+            const recovery_area area = find_area(*kvs);
+            settle(*kvs, area);
+            if (area.rec.data_len != 0)
+                kvs->file->set_word(area.off + data_len_at, 0);
+        });
         finish(*kvs);
-        return 0;
+        return result;
     }
     if (!kvs->transaction->prepared && kvs_transaction_prepare_commit(kvs) != 0)
         return -1;

@@ -1,6 +1,7 @@
 #include "kvs/engine.h"
 
 #include <algorithm>
+#include <climits>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
@@ -33,8 +34,8 @@ struct test_disk {
     std::set<size_t> sizes;       // the file had since the last flush
     std::mt19937 random;
     int calls = 0;
-    int bad_call = -1;      // this one fails
-    bool then_stop = false; // and so do all after it
+    int bad_call = INT_MAX;      // this one fails
+    int stop_call = INT_MAX;     // this one and all after it fail
 
     void touch(size_t from, size_t to) {
         dirty.resize(memory.size() / 4);
@@ -60,13 +61,15 @@ struct test_disk {
         platter.resize(*std::next(sizes.begin(), random() % sizes.size()));
         memory = platter;
         sizes = {memory.size()};
+        next_process();
+    }
+    void next_process() {
         calls = 0;
-        bad_call = -1;
-        then_stop = false;
+        bad_call = stop_call = INT_MAX;
     }
     bool fails() {
         const int call = calls++;
-        return then_stop ? bad_call >= 0 && call >= bad_call : call == bad_call;
+        return call == bad_call || call >= stop_call;
     }
 };
 
@@ -100,7 +103,7 @@ class test_storage : public kvs_storage {
     }
     void grow(uint64_t size, uint8_t fill) override {
         const bool bad = disk.fails();
-        if (bad && !disk.then_stop)
+        if (bad && disk.stop_call == INT_MAX)
             report.fail(KVS_ERR_IO);
         const size_t old = disk.memory.size();
         if (bad)
@@ -202,34 +205,33 @@ INSTANTIATE_TEST_SUITE_P(commit, kvs_crash, testing::ValuesIn(commits),
                          [](const auto &info) { return info.param.name; });
 void PrintTo(const commit_case &c, std::ostream *out) { *out << c.name; }
 
-// Whenever the power fails, also during the recovery: the old contents or the new ones. What was
-// reported as committed stays.
-TEST_P(kvs_crash, power_failure_at_any_call) {
+// Processes are killed and the power fails at any call, one after the other on the same file, also
+// during a recovery: the old contents or the new ones. What was reported as committed stays.
+TEST_P(kvs_crash, death_at_any_call) {
     bool reached_the_end = false;
     for (int call = 0; !reached_the_end; call++)
-        for (int seed = 0; seed < 6; seed++) {
+        for (int seed = 0; seed < 8; seed++) {
             SCOPED_TRACE("call " + std::to_string(call) + " seed " + std::to_string(seed));
             test_disk disk = this->disk;
             disk.random.seed(1000 * call + seed);
-            disk.bad_call = call;
-            disk.then_stop = true;
+            bool committed = false;
+            for (int round = 0; round < 3; round++) {
+                disk.stop_call = round == 0 ? call : disk.random() % 25;
+                if (seed % 2) // something goes wrong shortly before
+                    disk.bad_call = disk.stop_call - 1 - disk.random() % 8;
+                kvs_context *kvs = open_on(disk);
+                if (kvs && kvs_transaction_start(kvs) == 0) {
+                    GetParam().change(kvs);
+                    committed |= kvs_transaction_commit(kvs) == 0;
+                }
+                if (round == 0)
+                    reached_the_end = committed && disk.calls <= call;
+                disk.stop_call = 0;
+                if (kvs)
+                    kvs_close(kvs);
+                disk.random() % 2 ? disk.power_failure() : disk.next_process();
+            }
             kvs_context *kvs = open_on(disk);
-            ASSERT_TRUE(kvs);
-            ASSERT_EQ(kvs_transaction_start(kvs), 0);
-            GetParam().change(kvs);
-            const bool committed = kvs_transaction_commit(kvs) == 0;
-            reached_the_end = disk.calls <= call;
-            disk.power_failure();
-            disk.then_stop = true;
-            disk.bad_call = disk.random() % 12;
-            kvs_close(kvs);
-
-            kvs = open_on(disk); // stops in the recovery, too
-            disk.power_failure();
-            if (kvs)
-                kvs_close(kvs);
-
-            kvs = open_on(disk);
             ASSERT_TRUE(kvs);
             const contents now = all_of(kvs);
             EXPECT_TRUE(now == after || (!committed && now == before));
@@ -254,7 +256,7 @@ TEST_P(kvs_crash, failure_of_any_call) {
         GetParam().change(kvs);
         const bool committed = kvs_transaction_commit(kvs) == 0;
         reached_the_end = disk.calls <= call;
-        disk.bad_call = -1;
+        disk.bad_call = INT_MAX;
         EXPECT_TRUE(all_of(kvs) == (committed ? after : before));
         EXPECT_EQ(kvs_check(kvs), 0);
         // The next one works, and survives.
