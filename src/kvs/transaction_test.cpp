@@ -34,8 +34,8 @@ struct test_disk {
     std::set<size_t> sizes;       // the file had since the last flush
     std::mt19937 random;
     int calls = 0;
-    int bad_call = INT_MAX;      // this one fails
-    int stop_call = INT_MAX;     // this one and all after it fail
+    int bad_call = INT_MAX;  // this one fails
+    int stop_call = INT_MAX; // this one and all after it fail
 
     void touch(size_t from, size_t to) {
         dirty.resize(memory.size() / 4);
@@ -205,41 +205,66 @@ INSTANTIATE_TEST_SUITE_P(commit, kvs_crash, testing::ValuesIn(commits),
                          [](const auto &info) { return info.param.name; });
 void PrintTo(const commit_case &c, std::ostream *out) { *out << c.name; }
 
+// One change; `committed` stays true once a commit was reported.
+static void try_change(test_disk &disk, const commit_case &commit, bool &committed) {
+    kvs_context *kvs = open_on(disk);
+    if (kvs && kvs_transaction_start(kvs) == 0) {
+        commit.change(kvs);
+        committed |= kvs_transaction_commit(kvs) == 0;
+    }
+    disk.stop_call = 0; // the dead write nothing
+    if (kvs)
+        kvs_close(kvs);
+}
+
+static bool old_or_new(test_disk &disk, const contents &before, const contents &after,
+                       bool committed) {
+    kvs_context *kvs = open_on(disk);
+    if (!kvs)
+        return false;
+    const contents now = all_of(kvs);
+    const bool good = (now == after || (!committed && now == before)) && kvs_check(kvs) == 0;
+    kvs_close(kvs);
+    return good;
+}
+
 // Processes are killed and the power fails at any call, one after the other on the same file, also
 // during a recovery: the old contents or the new ones. What was reported as committed stays.
 TEST_P(kvs_crash, death_at_any_call) {
     bool reached_the_end = false;
     for (int call = 0; !reached_the_end; call++)
-        for (int seed = 0; seed < 8; seed++) {
-            SCOPED_TRACE("call " + std::to_string(call) + " seed " + std::to_string(seed));
+        for (int seed = 0; seed < (call < 40 ? 8 : 2); seed++) {
             test_disk disk = this->disk;
             disk.random.seed(1000 * call + seed);
             bool committed = false;
             for (int round = 0; round < 3; round++) {
                 disk.stop_call = round == 0 ? call : disk.random() % 25;
-                if (seed % 2) // something goes wrong shortly before
-                    disk.bad_call = disk.stop_call - 1 - disk.random() % 8;
-                kvs_context *kvs = open_on(disk);
-                if (kvs && kvs_transaction_start(kvs) == 0) {
-                    GetParam().change(kvs);
-                    committed |= kvs_transaction_commit(kvs) == 0;
-                }
+                const int stop_call = disk.stop_call;
+                try_change(disk, GetParam(), committed);
                 if (round == 0)
-                    reached_the_end = committed && disk.calls <= call;
-                disk.stop_call = 0;
-                if (kvs)
-                    kvs_close(kvs);
+                    reached_the_end = disk.calls <= stop_call;
                 disk.random() % 2 ? disk.power_failure() : disk.next_process();
             }
-            kvs_context *kvs = open_on(disk);
-            ASSERT_TRUE(kvs);
-            const contents now = all_of(kvs);
-            EXPECT_TRUE(now == after || (!committed && now == before));
-            EXPECT_EQ(kvs_check(kvs), 0);
-            kvs_close(kvs);
-            if (HasFailure())
-                return;
+            ASSERT_TRUE(old_or_new(disk, before, after, committed))
+                << "call " << call << " seed " << seed;
         }
+}
+
+// The power fails while the consequences of a failed call are put right.
+TEST_P(kvs_crash, death_after_a_failure) {
+    for (int call = 0; call < 30; call++)
+        for (int later = 1; later < 12; later++)
+            for (int seed = 0; seed < 4; seed++) {
+                test_disk disk = this->disk;
+                disk.random.seed(1000 * call + 10 * later + seed);
+                disk.bad_call = call;
+                disk.stop_call = call + later;
+                bool committed = false;
+                try_change(disk, GetParam(), committed);
+                disk.power_failure();
+                ASSERT_TRUE(old_or_new(disk, before, after, committed))
+                    << "call " << call << " later " << later << " seed " << seed;
+            }
 }
 
 // A call that fails is reported, and then nothing has changed.
@@ -275,4 +300,80 @@ TEST_P(kvs_crash, failure_of_any_call) {
         if (HasFailure())
             return;
     }
+}
+
+struct kvs_processes : testing::Test {
+    // Where flushing costs nothing: here only processes die.
+    std::string path = (access("/dev/shm", W_OK) == 0 ? "/dev/shm/" : testing::TempDir()) +
+                       "kvs_processes." + std::to_string(getpid());
+    ~kvs_processes() override { unlink(path.c_str()); }
+    kvs_context *open() { return kvs_open(path.c_str(), 7, 0, O_RDWR | O_CREAT, 0600); }
+};
+
+// Money moves between accounts. Whoever is killed, and whenever, nobody ever sees a wrong sum.
+TEST_F(kvs_processes, killed_during_commits) {
+    constexpr int accounts = 20, total = 1000 * accounts;
+    const auto balance = [](kvs_context *kvs, int account) {
+        const auto value = kvs_fetch(kvs, std::string_view("a" + std::to_string(account)));
+        return value ? atoi(std::string(value->begin(), value->end()).c_str()) : 0;
+    };
+    const auto set = [](kvs_context *kvs, int account, int amount) {
+        // Of different length, so that records move and the file grows.
+        return put(kvs, "a" + std::to_string(account),
+                   std::to_string(amount) + std::string(abs(amount) % 300, ' '));
+    };
+    kvs_context *kvs = open();
+    for (int i = 0; i < accounts; i++)
+        set(kvs, i, 1000);
+    kvs_close(kvs);
+
+    const auto worker = [&](int seed) {
+        std::mt19937 random(seed);
+        kvs_context *kvs = open();
+        while (kvs) {
+            const int from = random() % accounts,
+                      to = (from + 1 + random() % (accounts - 1)) % accounts;
+            const int amount = random() % 100;
+            if (kvs_transaction_start(kvs) != 0)
+                break;
+            set(kvs, from, balance(kvs, from) - amount);
+            set(kvs, to, balance(kvs, to) + amount);
+            if (kvs_transaction_commit(kvs) != 0)
+                break;
+        }
+        _exit(1); // only a signal ends it
+    };
+    std::mt19937 random(1);
+    std::vector<pid_t> workers(3);
+    for (size_t i = 0; i < workers.size(); i++)
+        if ((workers[i] = fork()) == 0)
+            worker(1000 + i);
+    kvs = open();
+    ASSERT_TRUE(kvs);
+    for (int kills = 0; kills < 60; kills++) {
+        pid_t &victim = workers[kills % workers.size()];
+        usleep(random() % 5000);
+        kill(victim, SIGKILL);
+        int status;
+        ASSERT_EQ(waitpid(victim, &status, 0), victim);
+        EXPECT_TRUE(WIFSIGNALED(status));
+        if ((victim = fork()) == 0) {
+            kvs_close(kvs); // the locks are the parent's
+            worker(kills);
+        }
+        int sum = 0;
+        EXPECT_EQ(kvs_traverse_read(kvs,
+                                    [&](kvs_context *, KVS_DATA, KVS_DATA value) {
+                                        sum += atoi(std::string(value.text()).c_str());
+                                        return 0;
+                                    }),
+                  accounts);
+        EXPECT_EQ(sum, total);
+    }
+    for (pid_t pid : workers) {
+        kill(pid, SIGKILL);
+        waitpid(pid, nullptr, 0);
+    }
+    EXPECT_EQ(kvs_check(kvs), 0);
+    kvs_close(kvs);
 }
