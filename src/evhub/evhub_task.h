@@ -138,13 +138,14 @@ class evhub_turn : public evhub_awaitable {
 class evhub_first : public evhub_awaitable {
   public:
     evhub_first(evhub_req *a, evhub_req *b) : a_(a), b_(b) {}
-    ~evhub_first();
+    ~evhub_first() { stop(); }
 
     bool await_ready();
     void await_suspend(evhub_operation waiting);
     evhub_req *await_resume();
 
   private:
+    void stop();
     evhub_req *a_, *b_;
     evhub_req *ended_ = nullptr;
     bool waiting_ = false;

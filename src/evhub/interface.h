@@ -51,8 +51,7 @@ void make_bcast(sockaddr_storage &bcast, const sockaddr_storage &address,
                 const sockaddr_storage &mask);
 void make_net(sockaddr_storage &net, const sockaddr_storage &address, const sockaddr_storage &mask);
 
-// The part after the "/" of ADDRESS/MASK: a netmask in address form or a number of bits. With an
-// IPv6 address digits are always bits. The reason says what is wrong.
-enum class mask_error { none, address, number, range };
-mask_error interpret_netmask(sockaddr_storage &mask, const sockaddr_storage &address,
-                             const std::string &text, unsigned long &bits);
+// The part after the "/" of ADDRESS/MASK: a netmask in address form, or a number of bits, which
+// digits alone always are with an IPv6 address. `why` says what is wrong with it.
+bool interpret_netmask(sockaddr_storage &mask, const sockaddr_storage &address,
+                       const std::string &text, std::string *why = nullptr);

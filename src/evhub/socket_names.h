@@ -8,8 +8,9 @@
 
 void socket_names_configure(bool hostname_lookups); // by the loader of the configuration
 
-std::optional<std::string>
-print_canonical_sockaddr(const sockaddr_storage &address); // [::1], 10.0.0.1
+std::string print_sockaddr(const sockaddr_storage &address); // empty when it has no numeric form
+// In brackets unless it is IPv4: [::1], 10.0.0.1
+std::optional<std::string> print_canonical_sockaddr(const sockaddr_storage &address);
 uint16_t get_sockaddr_port(const sockaddr_storage &address);
 
 // "0.0.0.0" (port -1) when there is no connection.
@@ -37,5 +38,5 @@ int create_pipe_sock(const std::string &directory, const std::string &name, mode
 int sock_exec(const std::string &command);
 
 // The first error stays.
-void set_smb_read_error(NTSTATUS *error, NTSTATUS code);
-void cond_set_smb_read_error(NTSTATUS *error, NTSTATUS code);
+void set_smb_read_error(int *error, int code);
+void cond_set_smb_read_error(int *error, int code);

@@ -1,0 +1,283 @@
+#include "evhub/evhub.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/frame.h"
+#include "evhub/evhub_internal.h"
+#include "evhub/select.h"
+
+namespace {
+
+struct pipe_pair {
+    int fd[2];
+    pipe_pair() { EXPECT_EQ(pipe2(fd, O_CLOEXEC | O_NONBLOCK), 0); }
+    ~pipe_pair() {
+        close(fd[0]);
+        close(fd[1]);
+    }
+    void write() { EXPECT_EQ(::write(fd[1], "x", 1), 1); }
+};
+
+class loop : public testing::TestWithParam<const char *> {
+  protected:
+    void SetUp() override {
+        v3_evhub_context_init(frame); // registers "v3"
+        ev = evhub_context_init_byname(frame, GetParam());
+        ASSERT_NE(ev, nullptr);
+    }
+    void note(std::string what) { log += what + " "; }
+    void turns(int n) {
+        while (n-- > 0)
+            EXPECT_EQ(_evhub_loop_once(ev), 0);
+    }
+
+    hmem_frame frame;
+    evhub_context *ev = nullptr;
+    std::string log;
+};
+INSTANTIATE_TEST_SUITE_P(backends, loop, testing::Values("v3", "select", "standard", "epoll"),
+                         [](const auto &info) { return std::string(info.param); });
+
+TEST_P(loop, timers_run_by_time_then_by_age) {
+    const timeval soon = timeval_current_ofs(0, 2000);
+    const auto add = [&](const char *name, timeval due) {
+        return _evhub_add_timer(
+            ev, frame, due, [=, this](auto...) { note(name); }, name);
+    };
+    add("a", soon);
+    add("b", soon);
+    hmem_free(add("gone", soon));
+    add("c", soon);
+    add("first", timeval_zero());
+    turns(1);
+    EXPECT_EQ(log, "first ");
+    while (log.size() < 12)
+        turns(1);
+    EXPECT_EQ(log, "first a b c ");
+    EXPECT_TRUE(ev->timers.empty());
+}
+
+TEST_P(loop, a_timer_may_free_itself_and_its_owner) {
+    HMEM_CTX *owner = hmem_new(frame);
+    evhub_timer *timer = nullptr;
+    const auto handler = [&](evhub_context *, evhub_timer *self, timeval now) {
+        EXPECT_EQ(self, timer);
+        EXPECT_FALSE(timeval_is_zero(now));
+        EXPECT_EQ(hmem_free(self), -1);
+        hmem_free(owner);
+        note("ran");
+    };
+    timer = _evhub_add_timer(ev, owner, timeval_zero(), handler, "handler");
+    const size_t blocks = hmem_total_blocks(nullptr);
+    turns(1);
+    EXPECT_EQ(log, "ran ");
+    EXPECT_EQ(hmem_total_blocks(nullptr), blocks - 2);
+}
+
+TEST_P(loop, immediates_run_in_order_and_again) {
+    evhub_immediate *a = _evhub_create_immediate(frame), *b = _evhub_create_immediate(frame);
+    const auto schedule = [&](evhub_immediate *immediate, std::string name) {
+        _evhub_schedule_immediate(
+            immediate, ev, [=, this](auto...) { note(name); }, "note");
+    };
+    schedule(a, "a1");
+    schedule(b, "b");
+    schedule(a, "a2"); // moves to the end
+    turns(1);
+    EXPECT_EQ(log, "b ");
+    _evhub_schedule_immediate(a, ev, nullptr, nullptr); // cancels
+    schedule(b, "b2");
+    hmem_free(b);
+    EXPECT_TRUE(ev->immediates.empty());
+    const auto again = [&](evhub_context *, evhub_immediate *self) {
+        note("once");
+        schedule(self, "more");
+    };
+    _evhub_schedule_immediate(a, ev, again, "again");
+    turns(2);
+    EXPECT_EQ(log, "b once more ");
+}
+
+TEST_P(loop, one_descriptor_in_each_turn) {
+    pipe_pair one, two;
+    const auto reader = [&](std::string name) {
+        return [=, this](evhub_context *, evhub_fd *self, uint16_t ready) {
+            EXPECT_EQ(ready, EVHUB_FD_READ);
+            note(name);
+            hmem_free(self); // while its handler runs
+        };
+    };
+    _evhub_add_fd(ev, frame, one.fd[0], EVHUB_FD_READ, reader("one"), "reader");
+    _evhub_add_fd(ev, frame, two.fd[0], EVHUB_FD_READ, reader("two"), "reader");
+    one.write();
+    two.write();
+    turns(1);
+    EXPECT_EQ(log.size(), 4u);
+    turns(1);
+    EXPECT_EQ(log.size(), 8u);
+    EXPECT_TRUE(ev->fds.empty());
+}
+
+TEST_P(loop, flags_decide_what_is_reported) {
+    pipe_pair pipe;
+    evhub_fd *event = _evhub_add_fd(
+        ev, frame, pipe.fd[0], 0, [&](auto...) { note("read"); }, "read");
+    _evhub_add_timer(
+        ev, frame, timeval_current_ofs(0, 3000), [&](auto...) { note("late"); }, "late");
+    pipe.write();
+    while (log.empty())
+        turns(1);
+    EXPECT_EQ(log, "late ");
+    event_fd_set_readable(event);
+    turns(1);
+    EXPECT_EQ(log, "late read ");
+    evhub_fd_set_flags(nullptr, EVHUB_FD_READ);
+    hmem_free(ev); // the event stays, detached
+    EXPECT_EQ(evhub_fd_get_flags(event), 0);
+    hmem_free(event);
+}
+
+TEST_P(loop, signals_are_counted_and_end_the_wait) {
+    const auto handler = [&](evhub_context *, evhub_signal *, int signum, int count,
+                             siginfo_t *info) {
+        EXPECT_EQ(signum, SIGUSR1);
+        EXPECT_EQ(info, nullptr);
+        note(std::to_string(count));
+    };
+    evhub_signal *event = _evhub_add_signal(ev, frame, SIGUSR1, 0, handler, "handler");
+    for (int i = 0; i < 3; i++)
+        raise(SIGUSR1);
+    turns(1);
+    EXPECT_EQ(log, "3 ");
+
+    // From a timer, with nothing else to wait for: the next wait ends at once.
+    _evhub_add_timer(
+        ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
+    while (log.size() < 4)
+        turns(1);
+    EXPECT_EQ(log, "3 1 ");
+
+    struct sigaction now;
+    sigaction(SIGUSR1, nullptr, &now);
+    EXPECT_NE(now.sa_handler, SIG_DFL);
+    hmem_free(event);
+    sigaction(SIGUSR1, nullptr, &now);
+    EXPECT_EQ(now.sa_handler, SIG_DFL);
+    EXPECT_EQ(_evhub_add_signal(ev, frame, 64, 0, handler, "handler"), nullptr);
+    EXPECT_EQ(errno, EINVAL);
+}
+
+TEST(signals, none_is_lost_when_the_ring_is_full) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    int next = 0;
+    const auto handler = [&](evhub_context *, evhub_signal *, int, int count, siginfo_t *info) {
+        EXPECT_EQ(count, 1);
+        EXPECT_EQ(info->si_value.sival_int, next++);
+    };
+    _evhub_add_signal(ev, frame, SIGRTMIN, SA_SIGINFO, handler, "handler");
+    for (int i = 0; i < 100; i++) {
+        sigval value{};
+        value.sival_int = i;
+        ASSERT_EQ(sigqueue(getpid(), SIGRTMIN, value), 0);
+    }
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(next, 64); // the rest was blocked
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(next, 100);
+}
+
+TEST(signals, handlers_may_free_each_other) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    evhub_signal *events[2];
+    int calls = 0;
+    for (int i = 0; i < 2; i++)
+        events[i] = _evhub_add_signal(
+            ev, frame, SIGUSR2, SA_RESETHAND,
+            [&, i](auto...) {
+                calls++;
+                hmem_free(events[1 - i]);
+            },
+            "handler");
+    raise(SIGUSR2);
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(calls, 1);
+    EXPECT_TRUE(ev->signals.empty());
+}
+
+TEST(contexts, backends_by_name) {
+    hmem_frame frame;
+    EXPECT_EQ(evhub_context_init_byname(frame, "none"), nullptr);
+    v3_evhub_context_init(frame);
+    EXPECT_EQ(evhub_backend_list().size(), 4u);
+    EXPECT_EQ(_evhub_loop_once(evhub_context_init(frame)), -1); // "v3": nothing would end the wait
+}
+
+static std::string abort_reason;
+
+TEST(contexts, nesting_needs_permission) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    evhub_set_abort_fn([](const char *reason) { abort_reason = reason; });
+    int inner = 0;
+    const auto nest = [&](auto...) {
+        errno = 0;
+        inner = _evhub_loop_once(ev);
+        EXPECT_EQ(errno, inner ? ELOOP : 0);
+    };
+    _evhub_add_timer(ev, frame, timeval_zero(), nest, "nest");
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(inner, -1);
+    EXPECT_EQ(abort_reason.rfind("evhub_loop_once() nesting at ", 0), 0u);
+
+    evhub_loop_allow_nesting(ev);
+    _evhub_add_timer(ev, frame, timeval_zero(), nest, "nest");
+    _evhub_add_timer(
+        ev, frame, timeval_zero(), [](auto...) {}, "inner");
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(inner, 0);
+    EXPECT_EQ(_evhub_loop_wait(ev), 0);
+    evhub_set_abort_fn(nullptr);
+}
+
+TEST(contexts, a_closed_descriptor_fails_the_turn) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    const int fd = dup(0);
+    _evhub_add_fd(
+        ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
+    close(fd);
+    EXPECT_EQ(_evhub_loop_once(ev), -1);
+    EXPECT_EQ(errno, EBADF);
+}
+
+TEST(select, descriptors_above_1023) {
+    pipe_pair pipe;
+    const int high = fcntl(pipe.fd[0], F_DUPFD_CLOEXEC, 1500);
+    if (high == -1)
+        GTEST_SKIP() << "the limit of descriptors is too low";
+    evhub_fdset set;
+    set.add(high, EVHUB_FD_READ);
+    pipe.write();
+    EXPECT_EQ(sys_select_intr(set, nullptr), 1);
+    EXPECT_EQ(set.ready(high), EVHUB_FD_READ);
+    close(high);
+}
+
+TEST(select, a_signal_byte_ends_the_wait_and_leaves_what_is_ready) {
+    pipe_pair pipe;
+    evhub_fdset set;
+    set.add(pipe.fd[1], EVHUB_FD_WRITE);
+    const timeval no_time{};
+    EXPECT_EQ(sys_select(set, &no_time), 1);
+    sys_select_signal(0);
+    EXPECT_EQ(sys_select(set, nullptr), -1);
+    EXPECT_EQ(errno, EINTR);
+    EXPECT_EQ(set.ready(pipe.fd[1]), EVHUB_FD_WRITE);
+    EXPECT_EQ(sys_select(set, &no_time), 1);
+}
+
+} // namespace
