@@ -141,16 +141,18 @@ struct listener {
 TEST_F(async_sock, connect_restores_the_flags) {
     listener server;
     for (const bool open : {false, true}) {
-        if (open)
+        if (open) {
             EXPECT_EQ(listen(server.fd, 5), 0);
+        }
         const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         evhub_req *req = async_connect_send(frame, ev, client, server.address, sizeof(sockaddr_in));
         EXPECT_TRUE(fcntl(client, F_GETFL) & O_NONBLOCK);
         EXPECT_TRUE(evhub_req_poll(req, ev));
         EXPECT_EQ(async_connect_recv(req, err), open ? 0 : -1);
         EXPECT_FALSE(fcntl(client, F_GETFL) & O_NONBLOCK);
-        if (!open)
+        if (!open) {
             EXPECT_EQ(err, ECONNREFUSED);
+        }
         close(client);
     }
     evhub_req *req = async_connect_send(frame, ev, fd[0], server.address, 129);

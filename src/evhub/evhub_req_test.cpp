@@ -144,8 +144,9 @@ TEST_F(requests, an_operation_can_be_freed_after_any_turn) {
         evhub_req_set_callback(req, [&](evhub_req *) { ended = true; });
         for (int turn = 0; turn < n && !ended; turn++) {
             char buffer[4];
-            if (recv(fd[1], buffer, 4, MSG_DONTWAIT) == 4)
+            if (recv(fd[1], buffer, 4, MSG_DONTWAIT) == 4) {
                 EXPECT_EQ(write(fd[1], "pong", 4), 4);
+            }
             turns(1);
         }
         if (ended) {
