@@ -246,7 +246,7 @@ TEST(contexts, nesting_needs_permission) {
 TEST(contexts, a_closed_descriptor_fails_the_turn) {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
-    const int fd = dup(0);
+    const int fd = fcntl(0, F_DUPFD_CLOEXEC, 500); // no number that is taken again at once
     _evhub_add_fd(
         ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
     close(fd);
