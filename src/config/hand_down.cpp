@@ -6,6 +6,8 @@
 #include "config/dynconfig.h"
 #include "config/loadparm_settings.h"
 #include "config/module.h"
+#include "evhub/interface.h"
+#include "evhub/socket_names.h"
 
 #include <array>
 
@@ -41,4 +43,6 @@ void lp_hand_down() {
     }
 
     time_configure(globals.get<int>("time offset"));
+    interfaces_configure(lp_interfaces());
+    socket_names_configure(lp_hostname_lookups());
 }

@@ -13,6 +13,7 @@
 #include "config/server_id.h"
 #include "config/username.h"
 #include "config/util_names.h"
+#include "evhub/socket_names.h"
 
 #include <cstdlib>
 #include <unistd.h>
@@ -26,11 +27,6 @@ struct machine_name {
     std::string name;
     bool permanent = false;
 };
-// There is no client whose addresses and name could be told.
-std::string client_addr(int) { return "0.0.0.0"; }
-std::string client_socket_addr(int) { return "0.0.0.0"; }
-std::string client_name(int) { return "UNKNOWN"; }
-
 machine_name local_machine, remote_machine;
 std::string smb_user_name;
 std::function<std::optional<std::string>()> domain_sid_source;

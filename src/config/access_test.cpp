@@ -1,0 +1,36 @@
+#include "config/access.h"
+
+#include <gtest/gtest.h>
+
+TEST(HostAccess, Lists) {
+    using list = std::vector<std::string>;
+    const struct {
+        list allow, deny;
+        const char *name, *address;
+        bool allowed;
+    } cases[] = {
+        {{"192.168.1."}, {}, "", "192.168.1.77", true},
+        {{"192.168.1."}, {}, "", "192.168.10.7", false},
+        {{"ALL", "except", "10.0.0.1"}, {}, "", "10.0.0.1", false},
+        {{"ALL", "except", "10.0.0.1"}, {}, "", "10.0.0.2", true},
+        {{}, {"ALL"}, "", "127.0.0.1", false},
+        {{"127."}, {"ALL"}, "", "127.0.0.1", true},
+        {{}, {"10."}, "", "127.0.0.1", true},
+        {{"10.0.0.0/8"}, {}, "", "10.1.2.3", true},
+        {{"10.0.0.0/255.0.0.0"}, {}, "", "10.1.2.3", true},
+        {{"10.0.0.0/8"}, {}, "", "11.1.2.3", false},
+        {{"10.0.0.0/8"}, {}, "", "::ffff:10.1.2.3", true},
+        {{"[fe80::]/10"}, {}, "", "fe80::1", true},
+        {{"10.0.0.0/x"}, {}, "", "10.1.2.3", false},
+        {{"LOCAL"}, {}, "host", "1.2.3.4", true},
+        {{"LOCAL"}, {}, "host.example", "1.2.3.4", false},
+        {{".example"}, {}, "host.EXAMPLE", "1.2.3.4", true},
+        {{"h*t"}, {}, "host", "1.2.3.4", true},
+        {{"a"}, {"b"}, "c", "1.2.3.4", true},
+        {{"a"}, {"b"}, "b", "1.2.3.4", false},
+        {{"b"}, {"b"}, "b", "1.2.3.4", true},
+    };
+    for (const auto &one : cases)
+        EXPECT_EQ(allow_access(one.deny, one.allow, one.name, one.address), one.allowed)
+            << (one.allow.empty() ? "-" : one.allow[0]) << " " << one.name << " " << one.address;
+}
