@@ -1,0 +1,17 @@
+#include "config/gfree.h"
+
+#include "base/charcnv.h"
+#include "base/debug.h"
+#include "base/util_unistr.h"
+#include "config/loadparm_load.h"
+#include "config/util_names.h"
+#include "evhub/interface.h"
+
+void gfree_all() {
+    gfree_names();
+    gfree_loadparm();
+    gfree_case_tables();
+    gfree_charcnv();
+    gfree_interfaces();
+    gfree_debugsyms();
+}

@@ -1,0 +1,73 @@
+#include "config/pidfile.h"
+
+#include "base/debug.h"
+#include "base/sysfile.h"
+#include "base/system.h"
+#include "config/dynconfig.h"
+#include "config/loadparm.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+static std::string own_path; // of the file that this process made
+
+// Programs that run with a configuration of their own have a pid file of their own.
+static std::string path_of(const std::string &program) {
+    std::string name = program;
+    const std::string &config = get_dyn_CONFIGFILE();
+    if (config != "/etc/vexil/lan.conf")
+        name += "-" + config.substr(config.rfind('/') + 1);
+    return lp_piddir() + "/" + name + ".pid";
+}
+
+pid_t pidfile_pid(const std::string &program) {
+    const std::string path = path_of(program);
+    if (path == own_path) // closing the file would drop our lock on it
+        return sys_getpid();
+    unique_fd fd(open_state_file(path, O_RDONLY, 0, state_file::transient));
+    if (!fd)
+        return 0;
+    char text[20] = "";
+    pid_t pid = 0;
+    if (sys_read(fd.get(), text, sizeof(text) - 1) > 0)
+        pid = atoi(text);
+    if (pid == 0)
+        DEBUG(1, "Could not parse contents of pidfile %s\n", path.c_str());
+    else if (process_exists_by_pid(pid) && !fcntl_lock(fd.get(), F_SETLK, 0, 1, F_RDLCK))
+        return pid;
+    unlink(path.c_str());
+    return 0;
+}
+
+void pidfile_create(const std::string &program) {
+    const std::string path = path_of(program);
+    if (pid_t pid = pidfile_pid(program)) {
+        DEBUG(0, "ERROR: %s is already running. File %s exists and process id %d is running.\n",
+              program.c_str(), path.c_str(), int(pid));
+        exit(1);
+    }
+    int fd = open(path.c_str(), O_NONBLOCK | O_CREAT | O_WRONLY | O_EXCL | O_CLOEXEC, 0644);
+    if (fd == -1) {
+        DEBUG(0, "ERROR: can't open %s: Error was %s\n", path.c_str(), strerror(errno));
+        exit(1);
+    }
+    if (!fcntl_lock(fd, F_SETLK, 0, 1, F_WRLCK)) {
+        DEBUG(0, "ERROR: %s : fcntl lock of file %s failed. Error was %s\n", program.c_str(),
+              path.c_str(), strerror(errno));
+        exit(1);
+    }
+    const std::string text = std::to_string(sys_getpid()) + "\n";
+    if (!write_all(fd, text.data(), text.size())) {
+        DEBUG(0, "ERROR: can't write to file %s: %s\n", path.c_str(), strerror(errno));
+        exit(1);
+    }
+    own_path = path; // and the descriptor stays open, for the lock
+}
+
+void pidfile_unlink() {
+    if (own_path.empty())
+        return;
+    unlink(own_path.c_str());
+    own_path.clear();
+}

@@ -1,0 +1,77 @@
+#include "config/pidfile.h"
+
+#include "base/system.h"
+#include "base/util_file.h"
+#include "config/dynconfig.h"
+#include "config/loadparm.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+namespace {
+
+class PidfileTest : public testing::Test {
+  protected:
+    PidfileTest() : dir_(testing::TempDir() + "pidfile.XXXXXX") {
+        EXPECT_NE(nullptr, mkdtemp(dir_.data()));
+        config_ = get_dyn_CONFIGFILE();
+        piddir_ = lp_piddir();
+        set_dyn_CONFIGFILE("/some/where/other.conf");
+        EXPECT_TRUE(lp_do_parameter(-1, "pid directory", dir_));
+        file_ = dir_ + "/pwd-other.conf.pid";
+    }
+    ~PidfileTest() override {
+        set_dyn_CONFIGFILE(config_);
+        lp_do_parameter(-1, "pid directory", piddir_);
+        std::filesystem::remove_all(dir_);
+    }
+    std::string dir_, config_, piddir_, file_;
+};
+
+TEST_F(PidfileTest, StaleFilesAreRemoved) {
+    EXPECT_EQ(0, pidfile_pid("pwd"));
+    for (const std::string &content :
+         {std::string("0"), std::string("text"), std::string(), std::to_string(getpid())}) {
+        ASSERT_TRUE(file_save(file_, content));
+        EXPECT_EQ(0, pidfile_pid("pwd")) << content;
+        EXPECT_NE(0, access(file_.c_str(), F_OK)) << content;
+    }
+}
+
+TEST_F(PidfileTest, RunsOnce) {
+    pidfile_create("pwd");
+    EXPECT_EQ(std::to_string(getpid()) + "\n", file_load(file_));
+    EXPECT_EQ(getpid(), pidfile_pid("pwd"));
+    EXPECT_EXIT(pidfile_create("pwd"), testing::ExitedWithCode(1), "");
+
+    pidfile_unlink();
+    EXPECT_EQ(0, pidfile_pid("pwd"));
+    pidfile_unlink(); // nothing left to remove
+}
+
+TEST_F(PidfileTest, LockOfAnotherProcessCounts) {
+    int ready[2], done[2];
+    ASSERT_EQ(0, pipe(ready));
+    ASSERT_EQ(0, pipe(done));
+    pid_t child = sys_fork();
+    if (child == 0) {
+        close(done[1]);
+        pidfile_create("pwd");
+        write_all(ready[1], "x", 1);
+        char byte;
+        sys_read(done[0], &byte, 1); // until the parent closes its end
+        _exit(0);
+    }
+    char byte;
+    EXPECT_EQ(1, sys_read(ready[0], &byte, 1));
+    EXPECT_EQ(child, pidfile_pid("pwd"));
+    EXPECT_EXIT(pidfile_create("pwd"), testing::ExitedWithCode(1), "");
+    close(done[1]);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(0, pidfile_pid("pwd"));
+    for (int fd : {ready[0], ready[1], done[0]})
+        close(fd);
+}
+
+} // namespace
