@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/debug.h"
+#include "base/system.h"
 #include "evhub/evhub_task.h"
 
 // A socket that was ready may have nothing to do after all; then the wait goes on.
@@ -95,7 +96,7 @@ static evhub_task async_connect_op(evhub_req *, evhub_context *, async_connect_s
         co_return errno;
     if (length > sizeof address)
         co_return EINVAL;
-    if (fcntl(fd, F_SETFL, state.flags | O_NONBLOCK) == -1)
+    if (set_blocking(fd, false) == -1)
         co_return errno;
     if (connect(fd, plain, length) == 0)
         co_return 0;
@@ -215,7 +216,7 @@ int64_t transfer_file(int from, int to, int64_t count) {
     int64_t copied = 0;
     while (copied < count) {
         const size_t wanted = size_t(std::min<int64_t>(count - copied, int64_t(buffer.size())));
-        const ssize_t got = TEMP_FAILURE_RETRY(read(from, buffer.data(), wanted));
+        const ssize_t got = sys_read(from, buffer.data(), wanted);
         if (got == -1) {
             DEBUG(0, "transfer_file_internal: read failure. Error = %s\n", strerror(errno));
             return -1;
@@ -223,8 +224,7 @@ int64_t transfer_file(int from, int to, int64_t count) {
         if (got == 0)
             break;
         for (ssize_t done = 0; done < got;) {
-            const ssize_t put =
-                TEMP_FAILURE_RETRY(write(to, buffer.data() + done, size_t(got - done)));
+            const ssize_t put = sys_write(to, buffer.data() + done, size_t(got - done));
             if (put == -1) {
                 DEBUG(0, "transfer_file_internal: write failure. Error = %s\n", strerror(errno));
                 return -1;

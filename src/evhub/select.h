@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <vector>
 
+#include "base/system.h"
 #include "evhub/evhub.h"
 
 // What to wait for, and after the wait what is ready. Any descriptor number will do.
@@ -36,3 +37,5 @@ void event_fd_set_readable(evhub_fd *event);
 void event_fd_set_not_readable(evhub_fd *event);
 void event_fd_set_writeable(evhub_fd *event);
 void event_fd_set_not_writeable(evhub_fd *event);
+
+inline constexpr auto &ev_set_blocking = set_blocking;
