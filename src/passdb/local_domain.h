@@ -8,7 +8,9 @@
 #include "base/secret.h"
 #include "passdb/samu.h"
 
-inline constexpr uint32_t RID_GUEST = 501, RID_ADMINS = 512, RID_USERS = 513;
+// Accounts and groups that every domain has.
+inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS = 512,
+                          RID_USERS = 513;
 
 std::string my_sam_name();
 bool lookup_global_sam_name(const std::string &name, int flags, uint32_t &rid, lsa_SidType &type);

@@ -1,7 +1,7 @@
 #pragma once
 // Names to SIDs and back, Unix ids to SIDs and back, and the Unix groups of a user.
-#include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,7 +23,7 @@ enum : int {
 struct lsa_name_info {
     uint32_t rid = 0;
     lsa_SidType type = SID_NAME_USE_NONE;
-    std::string name;
+    std::optional<std::string> name; // none for most domains and for unknown SIDs
     uint32_t dom_idx = 0;
 };
 
@@ -55,3 +55,7 @@ bool sid_to_gid(const dom_sid &sid, gid_t &gid);
 bool getgroups_unix_user(const std::string &user, gid_t primary_gid,
                          std::vector<gid_t> &groups); // the primary first
 int sys_getgrouplist(const char *user, gid_t gid, gid_t *groups, int *count);
+
+// Process-wide memory of both directions.
+void store_uid_sid_cache(const dom_sid &sid, uid_t uid);
+void store_gid_sid_cache(const dom_sid &sid, gid_t gid);

@@ -3,12 +3,33 @@
 // Neither service is there: each call refuses, or does nothing, at once. Callers keep their places
 // for them.
 #include <cstdint>
+#include <cstdlib>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/dom_sid.h"
 #include "config/username.h"
+
+// While one lives, the system's own name service does not ask the bridge back.
+class no_nsbridged {
+  public:
+    no_nsbridged() {
+        const char *value = getenv("_NO_NSBRIDGED");
+        outer_ = value && std::string_view(value) == "1";
+        setenv("_NO_NSBRIDGED", "1", 1);
+    }
+    ~no_nsbridged() {
+        if (!outer_)
+            setenv("_NO_NSBRIDGED", "0", 1);
+    }
+    no_nsbridged(const no_nsbridged &) = delete;
+    no_nsbridged &operator=(const no_nsbridged &) = delete;
+
+  private:
+    bool outer_;
+};
 
 inline void smb_nscd_flush_user_cache() {}
 inline void smb_nscd_flush_group_cache() {}

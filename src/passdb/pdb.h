@@ -92,11 +92,27 @@ struct pdb_methods {
     virtual NTSTATUS enum_trusteddoms(std::vector<trustdom_info> &domains);
 };
 
+// The same without group mapping.
+struct pdb_nop_methods : pdb_methods {
+    NTSTATUS getgrsid(group_map &, const dom_sid &) override { return NT_STATUS_UNSUCCESSFUL; }
+    NTSTATUS getgrgid(group_map &, gid_t) override { return NT_STATUS_UNSUCCESSFUL; }
+    NTSTATUS getgrnam(group_map &, const std::string &) override { return NT_STATUS_UNSUCCESSFUL; }
+    NTSTATUS add_group_mapping_entry(const group_map &) override { return NT_STATUS_UNSUCCESSFUL; }
+    NTSTATUS update_group_mapping_entry(const group_map &) override {
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    NTSTATUS delete_group_mapping_entry(const dom_sid &) override { return NT_STATUS_UNSUCCESSFUL; }
+    NTSTATUS enum_group_mapping(const dom_sid *, lsa_SidType, std::vector<group_map> &,
+                                bool) override {
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+};
+
 // location: null when the parameter names no place ("kvssam"), "" for "kvssam:".
 using pdb_init_function = NTSTATUS (*)(pdb_methods *&methods, const char *location);
 
 NTSTATUS smb_register_passdb(int version, const char *name, pdb_init_function init);
-bool pdb_is_registered(const std::string &name);
+pdb_init_function pdb_find_backend_entry(std::string_view name); // null: not registered
 NTSTATUS make_pdb_method_name(pdb_methods *&methods, const std::string &selected);
 
 // The backends of this program register themselves.
@@ -108,6 +124,7 @@ NTSTATUS pdb_nsbc_sam_init();
 bool initialize_password_db(bool reload, evhub_context *event_ctx);
 evhub_context *pdb_get_event_context();
 pdb_methods *pdb_get_methods();
+pdb_methods *pdb_get_methods_reload(bool reload); // reads the parameter again
 
 // Operations with work of their own around the backend's.
 bool pdb_getsampwnam(samu *user, const std::string &name);

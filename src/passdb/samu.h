@@ -182,7 +182,7 @@ DATA_BLOB get_logon_hours_from_pdb(const samu *sam); // 168 bytes, for the wire
 
 inline const dom_sid &pdb_get_user_sid(const samu *sam) { return sam->user_sid; }
 bool pdb_set_user_sid(samu *sam, const dom_sid &sid, samu_value_state state);
-bool pdb_set_user_sid_from_string(samu *sam, std::string_view text, samu_value_state state);
+bool pdb_set_user_sid_from_string(samu *sam, const std::string &text, samu_value_state state);
 // The group of the Unix user, as a group of the local domain; null when there is no such user.
 const dom_sid *pdb_get_group_sid(samu *sam);
 bool pdb_set_group_sid(samu *sam, const dom_sid &sid, samu_value_state state);
@@ -196,6 +196,9 @@ bool pdb_set_lanman_passwd(samu *sam, std::span<const uint8_t> hash, samu_value_
 bool pdb_set_nt_passwd(samu *sam, std::span<const uint8_t> hash, samu_value_state state);
 bool pdb_set_pw_history(samu *sam, std::span<const uint8_t> history, samu_value_state state);
 bool pdb_set_plaintext_pw_only(samu *sam, const secret &password, samu_value_state state);
+// How many entries the policy wants, and a history cut or filled up with zeros to that many.
+uint32_t pdb_history_length();
+secret pdb_resize_history(std::span<const uint8_t> history, uint32_t entries);
 // Sets the password: both hashes, the time and, for users, the history.
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password);
 

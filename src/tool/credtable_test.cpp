@@ -17,6 +17,9 @@ struct fake_services : tool_services {
     NTSTATUS result = NT_STATUS_OK;
     std::string error, message;
 
+    bool secrets_init() override { return true; }
+    bool initialize_password_db() override { return true; }
+    void get_global_sam_sid() override {}
     bool secrets_store_ldap_pw(const std::string &dn, const secret &password) override {
         calls += "store " + dn + " " + std::string(password.text());
         return store_works;

@@ -7,20 +7,10 @@
 #include <variant>
 
 #include "base/secret.h"
+#include "passdb/local_password_change.h"
 
-// What to do. The local password change understands the same values.
-enum : uint32_t {
-    PWFLAG_ADD_USER = 0x001,
-    PWFLAG_DELETE_USER = 0x002,
-    PWFLAG_DISABLE_USER = 0x004,
-    PWFLAG_ENABLE_USER = 0x008,
-    PWFLAG_MACHINE_ACCOUNT = 0x010,
-    PWFLAG_NO_PASSWORD = 0x020,
-    PWFLAG_SET_PASSWORD = 0x040,
-    PWFLAG_DIRECTORY_ADMIN_PW = 0x080,
-    PWFLAG_INTERDOMAIN_ACCOUNT = 0x100,
-    PWFLAG_ROOT_MODE = 0x200,
-};
+// Beside the flags of the local password change.
+constexpr uint32_t PWFLAG_DIRECTORY_ADMIN_PW = 0x080, PWFLAG_ROOT_MODE = 0x200;
 
 // Names and given secrets longer than this are cut.
 constexpr size_t name_limit = 255;

@@ -1,21 +1,34 @@
 #include "tool/services.h"
 
-bool tool_services::secrets_init() { return true; }
+#include "base/frame.h"
+#include "evhub/interface.h"
+#include "passdb/local_password_change.h"
+#include "passdb/machine_sid.h"
+#include "passdb/pdb.h"
+#include "passdb/secrets.h"
 
-bool tool_services::secrets_store_ldap_pw(const std::string &, const secret &) { return false; }
+bool tool_services::secrets_init() { return ::secrets_init(); }
 
-bool tool_services::initialize_password_db() { return true; }
-
-void tool_services::get_global_sam_sid() {}
-
-stored_password tool_services::pdb_get_nt_passwd(const std::string &) {
-    return stored_password::no_account;
+bool tool_services::secrets_store_ldap_pw(const std::string &dn, const secret &password) {
+    return ::secrets_store_ldap_pw(dn, password);
 }
 
-NTSTATUS tool_services::local_password_change(const std::string &, uint32_t, const secret *,
-                                              std::string &error, std::string &) {
-    error = "This build of credtable has no account database yet.\n";
-    return NT_STATUS_NOT_IMPLEMENTED;
+bool tool_services::initialize_password_db() { return ::initialize_password_db(false, nullptr); }
+
+void tool_services::get_global_sam_sid() { (void)::get_global_sam_sid(); }
+
+stored_password tool_services::pdb_get_nt_passwd(const std::string &user) {
+    hmem_frame frame;
+    samu *sam = samu_new(frame);
+    return !pdb_getsampwnam(sam, user)        ? stored_password::no_account
+           : ::pdb_get_nt_passwd(sam).empty() ? stored_password::no_hash
+                                              : stored_password::hash;
+}
+
+NTSTATUS tool_services::local_password_change(const std::string &user, uint32_t flags,
+                                              const secret *new_password, std::string &error,
+                                              std::string &message) {
+    return ::local_password_change(user, flags, new_password, error, message);
 }
 
 NTSTATUS tool_services::remote_password_change(const std::string &, const std::string &,
@@ -24,4 +37,4 @@ NTSTATUS tool_services::remote_password_change(const std::string &, const std::s
     return NT_STATUS_NOT_IMPLEMENTED;
 }
 
-void tool_services::load_interfaces() {}
+void tool_services::load_interfaces() { ::load_interfaces(); }

@@ -1,0 +1,37 @@
+#include "passdb/admin_script.h"
+
+#include <algorithm>
+
+#include "base/smbrun.h"
+#include "base/string_sub.h"
+#include "config/username.h"
+#include "passdb/log.h"
+#include "passdb/nsbridge.h"
+
+static bool safe_in_command(const std::string &name) {
+    return !name.starts_with('-') && std::none_of(name.begin(), name.end(), [](unsigned char c) {
+        return c <= ' ' || c == 0x7f || c == '"' || c == '\'' || c == '`';
+    });
+}
+
+std::optional<int> run_admin_script(const char *caller, std::string command,
+                                    std::initializer_list<script_name> names, int *outfd) {
+    if (command.empty())
+        return {};
+    for (const auto &[macro, name, unchanged] : names) {
+        if (!safe_in_command(name)) {
+            PASSDB_LOG(0, "Script not run: the name is not safe in a command\n");
+            return {};
+        }
+        command = hmem_string_sub2(command, macro, name, !unchanged, false, true);
+    }
+    const int result = smbrun(command, outfd);
+    PASSDB_LOG(result == 0 ? 3 : 0, "%sRunning the command `%s' gave %d\n", caller, command.c_str(),
+               result);
+    flush_pwnam_cache(); // the script may have made or removed a user
+    if (result == 0) {
+        smb_nscd_flush_user_cache();
+        smb_nscd_flush_group_cache();
+    }
+    return result;
+}

@@ -1,0 +1,225 @@
+// Local accounts, managed by root with the built tool. The accounts are those of system users that
+// every installation has.
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <sstream>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+#include "base/frame.h"
+#include "dbwrap/dbwrap_util.h"
+
+namespace {
+
+const std::vector<std::string> users = {"daemon", "bin",  "sys",  "games", "man",
+                                        "lp",     "mail", "news", "uucp",  "proxy"};
+
+std::string content(const std::string &path) {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+class Accounts : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root manages accounts";
+        char path[] = "/tmp/accounts-test-XXXXXX";
+        T = mkdtemp(path);
+        mkdir((T + "/private").c_str(), 0700);
+        mkdir((T + "/lock").c_str(), 0755);
+        configure("");
+        tool = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "credtable";
+    }
+    ~Accounts() override {
+        if (!T.empty())
+            std::filesystem::remove_all(T);
+    }
+
+    void configure(const std::string &more) {
+        std::ofstream(T + "/lan.conf")
+            << "[global]\n  netbios name = BOX\n  private dir = " << T
+            << "/private\n  lock directory = " << T << "/lock\n  state directory = " << T
+            << "/lock\n  cache directory = " << T << "/lock\n"
+            << more;
+    }
+
+    // Starts the tool in the background; its output goes to the files out-NAME and err-NAME.
+    pid_t start(const std::string &args, const std::string &name = "") {
+        const std::string command = "printf 'Password\\nPassword\\n' > " + T + "/in && exec " +
+                                    tool + " -c " + T + "/lan.conf " + args + " < " + T + "/in > " +
+                                    T + "/out-" + name + " 2> " + T + "/err-" + name;
+        const pid_t pid = fork();
+        if (pid == 0) {
+            execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
+            _exit(127);
+        }
+        return pid;
+    }
+    static int wait_for(pid_t pid) {
+        int status;
+        waitpid(pid, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+    int run(const std::string &args) {
+        const int status = wait_for(start(args));
+        out = content(T + "/out-");
+        err = content(T + "/err-");
+        return status;
+    }
+    void expect(const std::string &args, int status, const std::string &output,
+                const std::string &errors = "") {
+        EXPECT_EQ(run(args), status) << args;
+        EXPECT_EQ(out, output) << args;
+        EXPECT_EQ(err, errors) << args;
+    }
+
+    // The accounts by name, with their RIDs. Every name has one RID and every RID one name.
+    std::map<std::string, std::string> accounts() {
+        hmem_frame frame;
+        std::map<std::string, std::string> found;
+        db_context *db = db_open(frame, (T + "/private/passdb.kvs").c_str(), 0, 0, O_RDWR, 0);
+        if (!db)
+            return found;
+        size_t names = 0;
+        db->traverse_read([&](db_record *record) {
+            const std::string key(record->key.text().data());
+            names += key.starts_with("USER_");
+            if (key.starts_with("RID_")) {
+                EXPECT_TRUE(found.emplace(record->value.text().data(), key.substr(4)).second);
+            }
+            return 0;
+        });
+        EXPECT_EQ(names, found.size());
+        for (const auto &[name, rid] : found)
+            EXPECT_TRUE(dbwrap_fetch_bystring(db, ("USER_" + name).c_str())) << name;
+        return found;
+    }
+
+    std::string T, tool, out, err;
+};
+
+const char policies[][40] = {
+    "min password length",           "password history",     "user must logon to change password",
+    "maximum password age",          "minimum password age", "lockout duration",
+    "reset count minutes",           "bad lockout attempt",  "disconnect time",
+    "refuse machine password change"};
+
+} // namespace
+
+TEST_F(Accounts, TheFirstAccountSetsUpEverything) {
+    std::string expected = "kvssam_open: Converting version 0.0 database to version 4.0.\n"
+                           "kvssam_convert_backup: updated " +
+                           T + "/private/passdb.kvs file.\n";
+    for (int i = 0; i < 10; i++)
+        expected += "account_policy_get: kvs_fetch_uint32 failed for type " +
+                    std::to_string(i + 1) + " (" + policies[i] + "), returning 0\n";
+    expect("-s -a games", 0, expected + "Added user games.\n");
+    expect("-s -a games", 0, "");
+    EXPECT_EQ(accounts(), (std::map<std::string, std::string>{{"games", "000003e8"}}));
+    EXPECT_EQ(std::filesystem::status(T + "/private/passdb.kvs").permissions(),
+              std::filesystem::perms(0600));
+}
+
+TEST_F(Accounts, EveryOperationAndItsRefusals) {
+    expect("-D 0 -s -a games", 0, "Added user games.\n");
+    expect("-d games", 0, "Disabled user games.\n");
+    expect("-e games", 0, "Enabled user games.\n");
+    expect("-n games", 0, "User games password set to none.\n");
+    expect("-x games", 0, "Deleted user games.\n");
+    expect("-x games", 1, "", "Failed to find entry for user games.\n");
+    expect("-s -a ghost", 1, "", "Failed to add entry for user ghost.\n");
+    expect("-s -a games", 0, "Added user games.\n");
+    EXPECT_EQ(accounts()["games"], "000003e9"); // RIDs are not used twice
+    expect("-s -a root", 0, "Added user root.\n");
+    expect("-x root", 1, "", "Failed to delete entry for user root.\n");
+    EXPECT_EQ(accounts().size(), 2u);
+}
+
+TEST_F(Accounts, OtherBackends) {
+    configure("  passdb backend = nsbc_sam\n");
+    expect("-s -a games", 1, "", "Failed to add entry for user games.\n");
+    expect("-d games", 1, "", "Failed to find entry for user games.\n");
+    configure("  passdb backend = nosuch\n");
+    EXPECT_EQ(run("-d games"), 1);
+    EXPECT_TRUE(out.starts_with("No builtin nor plugin backend for nosuch found\n")) << out;
+    EXPECT_NE(out.find("pdb_get_methods_reload: failed to get pdb methods for backend nosuch"),
+              std::string::npos)
+        << out;
+}
+
+TEST_F(Accounts, FilesThatAreNotOurs) {
+    const std::string path = T + "/private/passdb.kvs";
+    std::ofstream(path) << "hello\n";
+    chmod(path.c_str(), 0600);
+    EXPECT_EQ(run("-d games"), 1);
+    EXPECT_NE(out.find("kvssam_open: Failed to open/create KVS passwd [" + path + "]\n"),
+              std::string::npos)
+        << out;
+    EXPECT_EQ(content(path), "hello\n");
+
+    std::filesystem::remove(path);
+    {
+        hmem_frame frame;
+        db_context *db = db_open(frame, path.c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
+        ASSERT_EQ(dbwrap_store_int32(db, "INFO/version", 5), 0);
+    }
+    const std::string before = content(path);
+    EXPECT_EQ(run("-d games"), 1);
+    EXPECT_TRUE(out.starts_with("kvssam_open: unknown version => 5\n")) << out;
+    EXPECT_EQ(content(path), before);
+}
+
+TEST_F(Accounts, MachineAccountThroughItsScript) {
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "needs a mount namespace of its own";
+    const std::string passwd = T + "/passwd";
+    std::filesystem::copy("/etc/passwd", passwd);
+    ASSERT_EQ(mount(passwd.c_str(), "/etc/passwd", nullptr, MS_BIND, nullptr), 0);
+    std::ofstream(T + "/add") << "#!/bin/sh\necho \"$1:x:4711:4711::/:/bin/false\" >> " << passwd;
+    chmod((T + "/add").c_str(), 0755);
+    configure("  add machine script = " + T + "/add %u\n");
+    expect("-D 0 -a -m BOX1", 0, "Added user BOX1$.\n");
+    EXPECT_NE(content(passwd).find("\nbox1$:x:4711"), std::string::npos);
+    EXPECT_EQ(accounts().count("box1$"), 1u);
+    umount("/etc/passwd");
+}
+
+TEST_F(Accounts, ManyAtOnceOnAnEmptySystem) {
+    std::vector<pid_t> running;
+    for (const auto &user : users)
+        running.push_back(start("-D 0 -s -a " + user, user));
+    for (size_t i = 0; i < users.size(); i++) {
+        EXPECT_EQ(wait_for(running[i]), 0) << content(T + "/err-" + users[i]);
+        EXPECT_EQ(content(T + "/out-" + users[i]), "Added user " + users[i] + ".\n");
+    }
+    EXPECT_EQ(accounts().size(), users.size());
+}
+
+TEST_F(Accounts, KilledAtAnyMoment) {
+    std::mt19937 random(4711);
+    std::vector<std::string> reported;
+    for (int round = 0; round < 6; round++)
+        for (const auto &user : users) {
+            const pid_t pid = start("-D 0 -s -a " + user, user);
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+            kill(pid, SIGKILL);
+            wait_for(pid);
+            if (!content(T + "/out-" + user).empty())
+                reported.push_back(user);
+        }
+    const auto there = accounts();
+    for (const auto &user : reported)
+        EXPECT_TRUE(there.count(user)) << user;
+    for (const auto &user : users)
+        EXPECT_EQ(run("-D 0 -s -a " + user), 0) << out << err;
+    EXPECT_EQ(accounts().size(), users.size());
+}
