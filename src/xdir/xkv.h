@@ -27,8 +27,6 @@ struct xkv_private;
 // An open file, shared by all connections of this process: the engine opens a file only once.
 struct xkv_wrap {
     kvs_context *kvs = nullptr;
-    dev_t device = 0;
-    ino_t inode = 0;
     bool read_only = false;
     unsigned cancelled = 0; // transactions that were; what was read before the last one is stale
     std::vector<xkv_private *> connections; // the first one's context gets the engine's messages

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <fcntl.h>
-#include <sys/stat.h>
 
 // ---- The words of @ATTRIBUTES ----
 
@@ -166,11 +165,9 @@ static void join(xkv_wrap &wrap, xkv_private &connection) {
 
 xkv_wrap *xkv_wrap_open(xkv_private &owner, const std::string &path, int hash_size, int kvs_flags,
                         int open_flags, mode_t mode) {
-    // Only a look at the path: closing a second descriptor would drop all locks on the file.
-    struct stat st;
-    if (lstat(path.c_str(), &st) == 0)
+    if (kvs_context *open = kvs_find_open(path.c_str()))
         for (xkv_wrap *wrap : open_files())
-            if (wrap->device == st.st_dev && wrap->inode == st.st_ino) {
+            if (wrap->kvs == open) {
                 hmem_reference(&owner, wrap);
                 join(*wrap, owner);
                 return wrap;
@@ -185,10 +182,8 @@ xkv_wrap *xkv_wrap_open(xkv_private &owner, const std::string &path, int hash_si
                        "xkv: kvs(%s): %s", name ? name : "unnamed", message);
     };
     wrap->kvs = kvs_open_ex(path.c_str(), hash_size, kvs_flags, open_flags, mode, &log, nullptr);
-    if (!wrap->kvs || fstat(kvs_fd(wrap->kvs), &st) != 0)
+    if (!wrap->kvs)
         return nullptr; // it goes with its owner
-    wrap->device = st.st_dev;
-    wrap->inode = st.st_ino;
     wrap->read_only = (open_flags & O_ACCMODE) == O_RDONLY;
     open_files().push_back(wrap);
     return wrap;

@@ -338,7 +338,7 @@ TEST_F(xkv_test, what_is_no_database_stays_as_it_is) {
     std::string text = directory + "/text", link = directory + "/link";
     std::ofstream(text) << "hello\n";
     std::filesystem::create_symlink("x.xdir", link);
-    for (const std::string &file : {directory, text}) { // and link
+    for (const std::string &file : {directory, text, link}) {
         connection dir;
         EXPECT_NE(xdir_connect(*dir.context, "kvs://" + file), 0) << file;
         EXPECT_EQ(xdir_errstring(*dir.context), "");
