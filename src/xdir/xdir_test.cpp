@@ -1,7 +1,10 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
+#include "base/smbrun.h"
 #include "xdir/chain.h"
 #include "xdir/qsort.h"
 
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -176,6 +179,36 @@ TEST_F(context_test, unknown_schemes) {
     log.clear();
     EXPECT_EQ(xdir_connect(*context, "../fake:x"), 80);
     EXPECT_EQ(log, "Unable to find backend for '../fake:x'\n"); // no file was tried
+}
+
+TEST_F(context_test, modules_from_files) {
+    std::string directory = "/tmp/xdir_test.XXXXXX";
+    ASSERT_TRUE(mkdtemp(directory.data()));
+    auto build = [&](const std::string &name, const std::string &source) {
+        std::string file = directory + "/" + name;
+        std::ofstream(file + ".cpp") << source;
+        return smbrun_no_sanitize("c++ -shared -fPIC -o " + file + ".so " + file + ".cpp");
+    };
+    ASSERT_EQ(build("loaded", R"(
+        struct xdir_module_operations { const char *name; void *slots[12]; } ops = {"loaded", {}};
+        int xdir_register_module(const xdir_module_operations &);
+        extern "C" int init_vexil_module() { return xdir_register_module(ops); }
+    )"),
+              0);
+    ASSERT_EQ(build("failing", "extern \"C\" int init_vexil_module() { return -1; }"), 0);
+    ASSERT_EQ(build("empty", "int nothing;"), 0);
+    setenv("LD_XDIR_MODULE_PATH", directory.c_str(), 1);
+    EXPECT_EQ(xdir_connect(*context, "fake:x", 0, {"modules:loaded"}), 0);
+    EXPECT_STREQ(context->modules->ops.name, "loaded");
+    EXPECT_EQ(log, "");
+    EXPECT_EQ(xdir_try_load_dso(*context, "failing"), -1);
+    EXPECT_EQ(log, "");
+    EXPECT_EQ(xdir_try_load_dso(*context, "empty"), -1);
+    EXPECT_NE(log.find("no symbol `init_vexil_module' found in " + directory), log.npos);
+    EXPECT_EQ(xdir_try_load_dso(*context, "none"), -1);
+    EXPECT_NE(log.find("unable to load none from " + directory + "/none.so: "), log.npos);
+    unsetenv("LD_XDIR_MODULE_PATH");
+    std::filesystem::remove_all(directory);
 }
 
 TEST_F(context_test, time_left_is_handed_down) {

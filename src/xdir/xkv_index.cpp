@@ -218,13 +218,13 @@ static std::optional<dn_list> make_list(xdir_context &context, const std::vector
     return list;
 }
 
-static dn_list list_union(const dn_list &a, const dn_list &b) {
+static dn_list xkv_list_union(const dn_list &a, const dn_list &b) {
     dn_list both;
     std::set_union(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(both));
     return both;
 }
 
-static dn_list list_intersection(const dn_list &a, const dn_list &b) {
+static dn_list xkv_list_intersection(const dn_list &a, const dn_list &b) {
     dn_list common;
     std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
     return common;
@@ -250,7 +250,7 @@ static std::optional<dn_list> listed_class(xdir_module &module, const std::strin
         auto list = listed(module, attr, classes[i]);
         if (!list)
             return std::nullopt;
-        all = list_union(all, *list);
+        all = xkv_list_union(all, *list);
         for (std::string &subclass : xdir_subclass_list(module.context, classes[i]))
             if (!xdir_attr_in_list(classes, subclass))
                 classes.push_back(std::move(subclass));
@@ -273,7 +273,7 @@ static std::optional<dn_list> candidates(xdir_module &module, const struct xdir_
         for (const struct xdir_parse_tree &member : tree.elements) {
             auto list = candidates(module, member);
             if (list)
-                found = found ? list_intersection(*found, *list) : std::move(*list);
+                found = found ? xkv_list_intersection(*found, *list) : std::move(*list);
             if (found && found->empty())
                 break;
         }
@@ -283,7 +283,7 @@ static std::optional<dn_list> candidates(xdir_module &module, const struct xdir_
             auto list = candidates(module, member);
             if (!list)
                 return std::nullopt;
-            found = found ? list_union(*found, *list) : std::move(*list);
+            found = found ? xkv_list_union(*found, *list) : std::move(*list);
         }
         return found;
     }

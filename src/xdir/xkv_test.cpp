@@ -247,6 +247,19 @@ TEST_F(xkv_test, connections_see_each_others_rules) {
     EXPECT_EQ(xdir_attrib_handler(*first.context, "CN").canonicalise(*first.context, "a"), "A");
 }
 
+TEST_F(xkv_test, a_failed_commit_leaves_the_file_free) {
+    connection dir(path), other(path);
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+    EXPECT_EQ(dir.apply("dn: a=1\nx: y\n"), 0);
+    EXPECT_EQ(xdir_transaction_cancel(*dir.context), 0); // dooms the outer one
+    EXPECT_NE(xdir_transaction_commit(*dir.context), 0);
+    EXPECT_EQ(dir.search("(x=y)"), "");
+    EXPECT_EQ(other.apply("dn: @ATTRIBUTES\na: CASE_INSENSITIVE\n"), 0);
+    EXPECT_EQ(dir.apply("dn: a=x\nx: y\n"), 0);
+    EXPECT_EQ(dir.search("", "a=X", XDIR_SCOPE_BASE), "a=x");
+}
+
 TEST_F(xkv_test, one_handle_serves_all_connections) {
     auto descriptors = [] {
         auto entries = std::filesystem::directory_iterator("/proc/self/fd");
