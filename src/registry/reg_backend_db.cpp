@@ -1,0 +1,596 @@
+#include "registry/reg_backend_db.h"
+
+#include "base/charcnv.h"
+#include "base/nterr.h"
+#include "config/util_paths.h"
+#include "dbwrap/dbwrap_util.h"
+#include "registry/log.h"
+#include "registry/reg_path.h"
+#include "registry/reg_records.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+
+regdb_backend regdb_ops;
+
+// ---- The open file
+
+static db_context *regdb;
+static int32_t regdb_refcount;
+static int transactions; // running, one inside the other
+
+db_context *regdb_db() { return regdb; }
+
+static WERROR open_registry(int open_flags) {
+    const std::string path = state_path("registry.kvs");
+    regdb = db_open(nullptr, path.c_str(), 0, KVS_SEQNUM, O_RDWR | open_flags, 0600);
+    return regdb ? WERR_OK : ntstatus_to_werror(map_nt_error_from_unix(errno));
+}
+
+WERROR regdb_init() {
+    if (regdb) {
+        regdb_refcount++;
+        REG_LOG(10, "regdb_init: incrementing refcount (%d)\n", regdb_refcount);
+        return WERR_OK;
+    }
+    if (!W_ERROR_IS_OK(open_registry(0))) {
+        if (WERROR status = open_registry(O_CREAT); !W_ERROR_IS_OK(status)) {
+            REG_LOG(1, "regdb_init: Failed to open registry %s (%s)\n",
+                    state_path("registry.kvs").c_str(), strerror(errno));
+            return status;
+        }
+        REG_LOG(10, "regdb_init: Successfully created registry kvs\n");
+    }
+    regdb_refcount = 1;
+
+    const char *key = REGDB_VERSION_KEY;
+    const int32_t version = dbwrap_fetch_int32(regdb, key);
+    if (version == REGDB_VERSION)
+        return WERR_OK;
+    REG_LOG(10, "regdb_init: got %s = %d != %d\n", key, version, REGDB_VERSION);
+    const NTSTATUS status = dbwrap_trans_store_int32(regdb, key, REGDB_VERSION);
+    if (!NT_STATUS_IS_OK(status))
+        REG_LOG(1, "regdb_init: error storing %s = %d: %s\n", key, REGDB_VERSION,
+                nt_errstr(status).c_str());
+    else
+        REG_LOG(10, "regdb_init: stored %s = %d\n", key, REGDB_VERSION);
+    return ntstatus_to_werror(status);
+}
+
+WERROR regdb_open() {
+    if (regdb) {
+        regdb_refcount++;
+        REG_LOG(10, "regdb_open: incrementing refcount (%d)\n", regdb_refcount);
+        return WERR_OK;
+    }
+    const WERROR status = open_registry(0);
+    if (!W_ERROR_IS_OK(status)) {
+        REG_LOG(0, "regdb_open: Failed to open %s! (%s)\n", state_path("registry.kvs").c_str(),
+                strerror(errno));
+        return status;
+    }
+    regdb_refcount = 1;
+    REG_LOG(10, "regdb_open: refcount reset (%d)\n", regdb_refcount);
+    return WERR_OK;
+}
+
+void regdb_close() {
+    if (regdb_refcount == 0)
+        return;
+    regdb_refcount--;
+    REG_LOG(10, "regdb_close: decrementing refcount (%d)\n", regdb_refcount);
+    if (regdb_refcount > 0)
+        return;
+    hmem_free(regdb);
+    regdb = nullptr;
+    transactions = 0;
+}
+
+int regdb_get_seqnum() { return regdb ? regdb->get_seqnum() : -1; }
+
+// For a container that is about to be filled. What is read inside a transaction may be taken back
+// together with the number, so it has none.
+static int seqnum_for_container() { return transactions > 0 ? 0 : regdb_get_seqnum(); }
+
+// ---- Transactions
+
+namespace {
+struct transaction_scope {
+    transaction_scope() { transactions++; }
+    ~transaction_scope() { transactions--; }
+};
+} // namespace
+
+WERROR regdb_transaction_start() {
+    if (!regdb || regdb->transaction_start() != 0)
+        return WERR_REG_IO_FAILURE;
+    transactions++;
+    return WERR_OK;
+}
+
+static WERROR end_transaction(int (db_context::*end)()) {
+    if (!regdb || transactions == 0)
+        return WERR_REG_IO_FAILURE;
+    transactions--;
+    return (regdb->*end)() == 0 ? WERR_OK : WERR_REG_IO_FAILURE;
+}
+WERROR regdb_transaction_commit() { return end_transaction(&db_context::transaction_commit); }
+WERROR regdb_transaction_cancel() { return end_transaction(&db_context::transaction_cancel); }
+
+WERROR regdb_trans_do(const std::function<WERROR()> &action) {
+    if (!regdb)
+        return WERR_REG_IO_FAILURE;
+    WERROR result = WERR_OK;
+    transaction_scope scope;
+    const NTSTATUS status = dbwrap_trans_do(regdb, [&](db_context *) {
+        result = action();
+        return W_ERROR_IS_OK(result) ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
+    });
+    return W_ERROR_IS_OK(result) ? ntstatus_to_werror(status) : result;
+}
+
+// ---- Records. Keys are found by their normalised path from here on.
+
+static WERROR read_record(db_context *db, const std::string &key, std::optional<DATA_BLOB> &value) {
+    return db && db->fetch(string_term_kvs_data(key), value) == 0 ? WERR_OK : WERR_REG_IO_FAILURE;
+}
+
+static WERROR write_record(db_context *db, const std::string &key, const DATA_BLOB &value) {
+    return ntstatus_to_werror(dbwrap_store(db, string_term_kvs_data(key), value, KVS_REPLACE));
+}
+
+static WERROR delete_record(db_context *db, const std::string &key) {
+    const NTSTATUS status = dbwrap_delete(db, string_term_kvs_data(key));
+    return status == NT_STATUS_NOT_FOUND ? WERR_OK : ntstatus_to_werror(status);
+}
+
+// A key without a record has no subkeys.
+static WERROR read_subkeys(db_context *db, const std::string &path, regsubkey_ctr &subkeys) {
+    std::optional<DATA_BLOB> record;
+    if (WERROR status = read_record(db, path, record); !W_ERROR_IS_OK(status))
+        return status;
+    if (record && !record->empty())
+        return unpack_subkeys(*record, subkeys);
+    regsubkey_ctr_reinit(subkeys);
+    return WERR_OK;
+}
+
+static WERROR write_subkeys(db_context *db, const std::string &path, const regsubkey_ctr &subkeys) {
+    const WERROR status = write_record(db, path, pack_subkeys(subkeys.subkeys));
+    return W_ERROR_IS_OK(status) ? delete_record(db, sorted_record(path)) : status;
+}
+
+static std::string subkey_path(const std::string &path, const std::string &subkey) {
+    return path + "/" + hmem_strdup_upper(subkey);
+}
+
+static WERROR regdb_delete_key_lists(db_context *db, const std::string &path) {
+    const struct {
+        int place;
+        std::string record;
+    } lists[] = {{587, values_record(path)},
+                 {594, secdesc_record(path)},
+                 {601, path},
+                 {601, sorted_record(path)}};
+    for (const auto &[place, record] : lists)
+        if (WERROR status = delete_record(db, record); !W_ERROR_IS_OK(status)) {
+            REG_LOG(1, "registry/reg_backend_db:%d Deleting %s failed: %s\n", place, record.c_str(),
+                    win_errstr(status).c_str());
+            return status;
+        }
+    return WERR_OK;
+}
+
+// Whatever stayed below would come back with the next key of this name.
+static WERROR delete_tree(db_context *db, const std::string &path) {
+    regsubkey_ctr subkeys;
+    if (WERROR status = read_subkeys(db, path, subkeys);
+        !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+        return status;
+    for (const std::string &subkey : subkeys.subkeys)
+        if (WERROR status = delete_tree(db, subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
+            return status;
+    return regdb_delete_key_lists(db, path);
+}
+
+// ---- Does a key exist?
+
+static bool path_exists(db_context *db, const std::string &path);
+
+static std::optional<bool> search_subkeys(db_context *db, const std::string &record,
+                                          std::string_view child) {
+    std::optional<bool> found;
+    const int result =
+        db->parse_record(string_term_kvs_data(record), [&](KVS_DATA, KVS_DATA value) {
+            found = search_sorted_subkeys(value.bytes(), child);
+            return 0;
+        });
+    return result == 0 ? found : std::nullopt;
+}
+
+static bool scan_parent_subkeys(db_context *db, const std::string &parent, std::string_view child) {
+    const std::string record = sorted_record(parent);
+    if (const auto found = search_subkeys(db, record, child))
+        return *found;
+    // Without this test an empty database could not be filled: nothing can be made for a parent
+    // that is still to come.
+    if (!path_exists(db, parent))
+        return false;
+
+    transaction_scope scope;
+    db_transaction transaction(*db, "Failed to cancel transaction.");
+    if (!transaction.started()) {
+        REG_LOG(0, "error starting transacion\n");
+        return false;
+    }
+    regsubkey_ctr subkeys;
+    bool exists = false;
+    if (W_ERROR_IS_OK(read_subkeys(db, parent, subkeys))) {
+        if (!W_ERROR_IS_OK(write_record(db, record, pack_sorted_subkeys(subkeys.subkeys))))
+            return false;
+        exists = search_subkeys(db, record, child).value_or(false);
+    }
+    if (!transaction.commit()) {
+        REG_LOG(0, "error committing transaction\n");
+        return false;
+    }
+    return exists;
+}
+
+static bool path_exists(db_context *db, const std::string &path) {
+    if (!db || path.empty())
+        return false;
+    if (const size_t slash = path.rfind('/'); slash != path.npos)
+        return scan_parent_subkeys(db, path.substr(0, slash),
+                                   std::string_view(path).substr(slash + 1));
+    bool exists = false;
+    const int result = db->parse_record(string_term_kvs_data(path), [&](KVS_DATA, KVS_DATA value) {
+        exists = value.dptr != nullptr;
+        return 0;
+    });
+    return result == 0 && exists;
+}
+
+static bool is_base_path(const std::string &path) {
+    return !path.empty() && path.find('/') == path.npos;
+}
+
+// Can the key have subkeys? A base key comes into being with its first list.
+static bool can_be_parent(db_context *db, const std::string &path) {
+    return db && (is_base_path(path) || path_exists(db, path));
+}
+
+bool regdb_key_exists(db_context *db, const std::string &key) {
+    return path_exists(db, normalize_reg_path(key));
+}
+bool regdb_key_is_base_key(const std::string &key) { return is_base_path(normalize_reg_path(key)); }
+
+// ---- Subkeys
+
+static WERROR regdb_fetch_keys_internal(db_context *db, const std::string &key,
+                                        regsubkey_ctr &subkeys) {
+    REG_LOG(11, "regdb_fetch_keys: Enter key => [%s]\n", key.c_str());
+    const std::string path = normalize_reg_path(key);
+    if (!path_exists(db, path)) {
+        REG_LOG(10, "key [%s] not found\n", key.c_str());
+        return WERR_NOT_FOUND;
+    }
+    const int seqnum = seqnum_for_container(); // before the list: a change in between counts
+    if (WERROR status = read_subkeys(db, path, subkeys); !W_ERROR_IS_OK(status))
+        return status;
+    regsubkey_ctr_set_seqnum(subkeys, seqnum);
+    REG_LOG(11, "regdb_fetch_keys: Exit [%d] items\n", int(regsubkey_ctr_numkeys(subkeys)));
+    return WERR_OK;
+}
+
+int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
+    const WERROR status = regdb_fetch_keys_internal(regdb, key, subkeys);
+    return W_ERROR_IS_OK(status) ? int(regsubkey_ctr_numkeys(subkeys)) : -1;
+}
+
+static WERROR regdb_store_keys_action(db_context *db, const std::string &path,
+                                      const regsubkey_ctr &subkeys) {
+    regsubkey_ctr current;
+    if (WERROR status = read_subkeys(db, path, current);
+        !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+        return status;
+    for (const std::string &subkey : current.subkeys)
+        if (!regsubkey_ctr_key_exists(subkeys, subkey))
+            if (WERROR status = delete_tree(db, subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
+                return status;
+
+    if (WERROR status = write_subkeys(db, path, subkeys); !W_ERROR_IS_OK(status)) {
+        REG_LOG(0, "regdb_store_keys: Failed to store new subkey list for parent [%s]: %s\n",
+                path.c_str(), win_errstr(status).c_str());
+        return status;
+    }
+    // A subkey whose own list is no list gets an empty one.
+    for (const std::string &subkey : subkeys.subkeys) {
+        const std::string below = subkey_path(path, subkey);
+        if (read_subkeys(db, below, current) != WERR_NOT_FOUND)
+            continue;
+        if (WERROR status = write_subkeys(db, below, {}); !W_ERROR_IS_OK(status)) {
+            REG_LOG(0, "regdb_store_keys: Failed to store new record for key [%s]: %s\n",
+                    below.c_str(), win_errstr(status).c_str());
+            return status;
+        }
+    }
+    return WERR_OK;
+}
+
+static bool regdb_store_keys_internal(db_context *db, const std::string &key,
+                                      const regsubkey_ctr &subkeys) {
+    const std::string path = normalize_reg_path(key);
+    if (!can_be_parent(db, path) ||
+        !std::all_of(subkeys.subkeys.begin(), subkeys.subkeys.end(), valid_subkey_name))
+        return false;
+    std::optional<DATA_BLOB> stored;
+    if (!W_ERROR_IS_OK(read_record(db, path, stored)))
+        return false;
+    return stored == pack_subkeys(subkeys.subkeys) || W_ERROR_IS_OK(regdb_trans_do([&] {
+               return regdb_store_keys_action(db, path, subkeys);
+           }));
+}
+
+bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
+    return regdb_store_keys_internal(regdb, key, subkeys);
+}
+
+// Changes the stored list of subkeys inside a transaction.
+template <class CHANGE>
+static WERROR change_subkeys(db_context *db, const std::string &key, const char *message,
+                             CHANGE change) {
+    return regdb_trans_do([&] {
+        const std::string path = normalize_reg_path(key);
+        regsubkey_ctr subkeys;
+        WERROR status = read_subkeys(db, path, subkeys);
+        if (!W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+            return status;
+        if (status = change(path, subkeys); !W_ERROR_IS_OK(status))
+            return status;
+        status = write_subkeys(db, path, subkeys);
+        if (!W_ERROR_IS_OK(status))
+            REG_LOG(0, "registry/reg_backend_db:%s for parent key %s: %s\n", message, key.c_str(),
+                    win_errstr(status).c_str());
+        return status;
+    });
+}
+
+WERROR regdb_add_subkey(const std::string &key, const std::string &subkey) {
+    if (!valid_subkey_name(subkey))
+        return WERR_INVALID_PARAM;
+    const std::string path = normalize_reg_path(key);
+    if (!can_be_parent(regdb, path))
+        return WERR_NOT_FOUND;
+    if (path_exists(regdb, subkey_path(path, subkey)))
+        return WERR_OK;
+    return change_subkeys(regdb, key, "983 failed to store new subkey list",
+                          [&](const std::string &, regsubkey_ctr &subkeys) {
+                              regsubkey_ctr_addkey(subkeys, subkey);
+                              return WERR_OK;
+                          });
+}
+
+WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
+    const std::string path = normalize_reg_path(key);
+    if (!can_be_parent(regdb, path))
+        return WERR_NOT_FOUND;
+    if (!path_exists(regdb, subkey_path(path, subkey)))
+        return WERR_OK;
+    return change_subkeys(regdb, key, "1064 failed to store new subkey_list",
+                          [&](const std::string &parent, regsubkey_ctr &subkeys) {
+                              // Another process may have been faster.
+                              if (!W_ERROR_IS_OK(regsubkey_ctr_delkey(subkeys, subkey)))
+                                  return WERR_OK;
+                              return delete_tree(regdb, subkey_path(parent, subkey));
+                          });
+}
+
+// ---- Values
+
+int regdb_fetch_values(const std::string &key, regval_ctr &values) {
+    REG_LOG(10, "regdb_fetch_values: Looking for value of key [%s] \n", key.c_str());
+    const std::string path = normalize_reg_path(key);
+    if (!path_exists(regdb, path))
+        return 0;
+    values.seqnum = seqnum_for_container();
+    std::optional<DATA_BLOB> record;
+    if (!W_ERROR_IS_OK(read_record(regdb, values_record(path), record)))
+        return -1;
+    if (record)
+        regdb_unpack_values(values, *record);
+    return regval_ctr_numvals(values);
+}
+
+bool regdb_store_values(const std::string &key, const regval_ctr &values) {
+    REG_LOG(10, "regdb_store_values: Looking for value of key [%s] \n", key.c_str());
+    const std::string path = normalize_reg_path(key);
+    std::optional<DATA_BLOB> stored;
+    if (!path_exists(regdb, path) ||
+        !W_ERROR_IS_OK(read_record(regdb, values_record(path), stored)))
+        return false;
+    const DATA_BLOB record = pack_values(values);
+    return stored == record ||
+           NT_STATUS_IS_OK(dbwrap_trans_store(regdb, string_term_kvs_data(values_record(path)),
+                                              record, KVS_REPLACE));
+}
+
+// ---- Security descriptors
+
+WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd) {
+    REG_LOG(10, "regdb_get_secdesc: Getting secdesc of key [%s]\n", key.c_str());
+    const std::string path = normalize_reg_path(key);
+    if (!path_exists(regdb, path))
+        return WERR_BADFILE;
+    std::optional<DATA_BLOB> record;
+    if (WERROR status = read_record(regdb, secdesc_record(path), record); !W_ERROR_IS_OK(status))
+        return status;
+    if (!record)
+        return WERR_BADFILE;
+    return NT_STATUS_IS_OK(unmarshall_sec_desc(*record, sd)) ? WERR_OK : WERR_REG_CORRUPT;
+}
+
+WERROR regdb_put_secdesc(const std::string &key, const security_descriptor *sd) {
+    const std::string path = normalize_reg_path(key);
+    if (!path_exists(regdb, path))
+        return WERR_BADFILE;
+    DATA_BLOB data;
+    if (sd)
+        if (NTSTATUS status = marshall_sec_desc(*sd, data); !NT_STATUS_IS_OK(status))
+            return ntstatus_to_werror(status);
+    const std::string record = secdesc_record(path);
+    return regdb_trans_do(
+        [&] { return sd ? write_record(regdb, record, data) : delete_record(regdb, record); });
+}
+
+// ---- The backend
+
+int regdb_backend::op_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
+    return regdb_fetch_keys(key, subkeys);
+}
+int regdb_backend::op_fetch_values(const std::string &key, regval_ctr &values) {
+    return regdb_fetch_values(key, values);
+}
+bool regdb_backend::op_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
+    return regdb_store_keys(key, subkeys);
+}
+WERROR regdb_backend::op_create_subkey(const std::string &key, const std::string &subkey) {
+    return regdb_add_subkey(key, subkey);
+}
+WERROR regdb_backend::op_delete_subkey(const std::string &key, const std::string &subkey) {
+    return regdb_remove_subkey(key, subkey);
+}
+bool regdb_backend::op_store_values(const std::string &key, const regval_ctr &values) {
+    return regdb_store_values(key, values);
+}
+WERROR regdb_backend::op_get_secdesc(const std::string &key, security_descriptor &sd) {
+    return regdb_get_secdesc(key, sd);
+}
+WERROR regdb_backend::op_set_secdesc(const std::string &key, const security_descriptor *sd) {
+    return regdb_put_secdesc(key, sd);
+}
+bool regdb_backend::op_keys_need_update(const regsubkey_ctr &subkeys) {
+    return regsubkey_ctr_get_seqnum(subkeys) != regdb_get_seqnum();
+}
+bool regdb_backend::op_values_need_update(const regval_ctr &values) {
+    return values.seqnum != regdb_get_seqnum();
+}
+
+// ---- What is always there
+
+static WERROR init_registry_key_internal(db_context *db, const std::string &path) {
+    REG_LOG(6, "init_registry_key: Adding [%s]\n", path.c_str());
+    std::string base;
+    for (std::string_view rest = path, name, next; !rest.empty(); rest = next) {
+        reg_split_path(rest, name, next);
+        next.remove_prefix(std::min(next.find_first_not_of('\\'), next.size()));
+        if (!valid_subkey_name(name))
+            return WERR_INVALID_PARAM;
+        base = base.empty() ? std::string(name) : reg_join_path(base, name);
+        std::string_view subkey, unused;
+        reg_split_path(next, subkey, unused);
+        REG_LOG(10, "init_registry_key: Storing key [%s] with subkey [%s]\n", base.c_str(),
+                subkey.empty() ? "NULL" : std::string(subkey).c_str());
+
+        regsubkey_ctr subkeys;
+        if (WERROR status = regdb_fetch_keys_internal(db, base, subkeys);
+            !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+            return status;
+        if (!subkey.empty())
+            regsubkey_ctr_addkey(subkeys, subkey);
+        if (!regdb_store_keys_internal(db, base, subkeys))
+            return WERR_CAN_NOT_COMPLETE;
+    }
+    return WERR_OK;
+}
+
+WERROR init_registry_key(const std::string &path) {
+    if (regdb_key_exists(regdb, path))
+        return WERR_OK;
+    return regdb_trans_do([&] { return init_registry_key_internal(regdb, path); });
+}
+
+#define CURRENT_VERSION R"(HKLM\SOFTWARE\Microsoft\Windows NT\CurrentVersion)"
+#define CONTROL_SET R"(HKLM\SYSTEM\CurrentControlSet)"
+
+static constexpr const char *builtin_registry_paths[] = {
+    CURRENT_VERSION R"(\Print\Printers)",
+    CURRENT_VERSION R"(\Ports)",
+    CONTROL_SET R"(\Control\Print)",
+    CONTROL_SET R"(\Services\LanmanServer\Shares)",
+    CONTROL_SET R"(\Services\Eventlog)",
+    R"(HKLM\SOFTWARE\Vexil\lanconf)",
+    CURRENT_VERSION R"(\Perflib)",
+    CURRENT_VERSION R"(\Perflib\009)",
+    CURRENT_VERSION R"(\Group Policy)",
+    R"(HKLM\SOFTWARE\Vexil\Group Policy)",
+    R"(HKLM\Software\Policies)",
+    R"(HKLM\Software\Microsoft\Windows\CurrentVersion\Policies)",
+    R"(HKCU)",
+    R"(HKCU\Software\Policies)",
+    R"(HKCU\Software\Microsoft\Windows\CurrentVersion\Policies)",
+    R"(HKLM\Software\Microsoft\Windows NT\CurrentVersion\Winlogon\GPExtensions)",
+    CONTROL_SET R"(\Control\Print\Monitors)",
+    CONTROL_SET R"(\Control\ProductOptions)",
+    CONTROL_SET R"(\Control\Terminal Server\DefaultUserConfiguration)",
+    CONTROL_SET R"(\Services\Tcpip\Parameters)",
+    CONTROL_SET R"(\Services\Netlogon\Parameters)",
+    R"(HKU)",
+    R"(HKCR)",
+    R"(HKPD)",
+    R"(HKPT)",
+};
+
+static constexpr struct {
+    const char *path, *valuename;
+    uint32_t type;
+    const char *sz;
+    uint32_t dword;
+} builtin_registry_values[] = {
+    {CURRENT_VERSION R"(\Ports)", "Vexil Printer Port", REG_SZ, "", 0},
+    {CURRENT_VERSION R"(\Print\Printers)", "DefaultSpoolDirectory", REG_SZ,
+     R"(C:\Windows\System32\Spool\Printers)", 0},
+    {CONTROL_SET R"(\Services\Eventlog)", "DisplayName", REG_SZ, "Event Log", 0},
+    {CONTROL_SET R"(\Services\Eventlog)", "ErrorControl", REG_DWORD, nullptr, 1},
+};
+
+static bool has_value(const char *path, const char *name, regval_ctr &values) {
+    return regdb_fetch_values(path, values) >= 0 && regval_ctr_key_exists(values, name);
+}
+
+static bool builtin_data_complete() {
+    for (const char *path : builtin_registry_paths)
+        if (!regdb_key_exists(regdb, path))
+            return false;
+    for (const auto &value : builtin_registry_values)
+        if (regval_ctr values; !has_value(value.path, value.valuename, values))
+            return false;
+    return true;
+}
+
+static WERROR init_registry_data_action() {
+    for (const char *path : builtin_registry_paths)
+        if (!regdb_key_exists(regdb, path))
+            if (WERROR status = init_registry_key_internal(regdb, path); !W_ERROR_IS_OK(status))
+                return status;
+    for (const auto &builtin : builtin_registry_values) {
+        regval_ctr values;
+        if (has_value(builtin.path, builtin.valuename, values))
+            continue;
+        registry_value value{builtin.type, builtin.dword, builtin.sz ? builtin.sz : "", {}, {}};
+        DATA_BLOB data;
+        if (WERROR status = registry_push_value(value, data); !W_ERROR_IS_OK(status))
+            return status;
+        regval_ctr_addvalue(values, builtin.valuename, builtin.type, data);
+        if (!regdb_store_values(builtin.path, values))
+            return WERR_REG_IO_FAILURE;
+    }
+    // The test leaves its sorted records behind, so that the next one writes nothing.
+    return builtin_data_complete() ? WERR_OK : WERR_CAN_NOT_COMPLETE;
+}
+
+WERROR init_registry_data() {
+    return builtin_data_complete() ? WERR_OK : regdb_trans_do(init_registry_data_action);
+}
