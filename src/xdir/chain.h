@@ -8,6 +8,6 @@
 int chain_request(xdir_context &context, xdir_module *from, struct xdir_request &request,
                   const char *missing);
 
-using chain_slot = int (*xdir_module_operations::*)(xdir_module &module);
+using chain_slot = xdir_step_fn xdir_module_operations::*;
 int chain_step(xdir_context &context, xdir_module *from, chain_slot slot, const char *name,
                const char *missing);

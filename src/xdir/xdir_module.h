@@ -125,24 +125,26 @@ bool check_critical_controls(const std::vector<xdir_control> &controls);
 
 // ---- Modules ----
 
+using xdir_request_fn = int (*)(xdir_module &module, struct xdir_request &request);
+using xdir_step_fn = int (*)(xdir_module &module);
+
 // An empty slot: the module takes no part in the operation, and the next one below that has it is
 // asked.
 struct xdir_module_operations {
     const char *name;
-    int (*init)(xdir_module &module) = nullptr;
-    int (*search)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*add)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*modify)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*del)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*rename)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*request)(xdir_module &module,
-                   struct xdir_request &request) = nullptr; // every other kind of request
-    int (*extended)(xdir_module &module, struct xdir_request &request) = nullptr;
-    int (*start_transaction)(xdir_module &module) = nullptr;
-    int (*end_transaction)(xdir_module &module) = nullptr;
-    int (*del_transaction)(xdir_module &module) = nullptr;
+    xdir_step_fn init = nullptr;
+    xdir_request_fn search = nullptr;
+    xdir_request_fn add = nullptr;
+    xdir_request_fn modify = nullptr;
+    xdir_request_fn del = nullptr;
+    xdir_request_fn rename = nullptr;
+    xdir_request_fn request = nullptr; // every other kind of request
+    xdir_request_fn extended = nullptr;
+    xdir_step_fn start_transaction = nullptr;
+    xdir_step_fn end_transaction = nullptr;
+    xdir_step_fn del_transaction = nullptr;
     int (*wait)(xdir_handle &handle, int type) = nullptr;
-    int (*sequence_number)(xdir_module &module, struct xdir_request &request) = nullptr;
+    xdir_request_fn sequence_number = nullptr;
 };
 
 struct xdir_module {
@@ -176,10 +178,9 @@ int xdir_next_start_trans(xdir_module &module);
 int xdir_next_end_trans(xdir_module &module);
 int xdir_next_del_trans(xdir_module &module);
 
-// What xdir_connect does after the backend stands.
+// What xdir_connect does after the backend stands. Lists of names run from the last to the first.
 int xdir_load_modules(xdir_context &context, const std::vector<std::string> &options);
-std::vector<std::string>
-xdir_modules_list_from_string(std::string_view text); // the last name first
+std::vector<std::string> xdir_modules_list_from_string(std::string_view text);
 int xdir_load_modules_list(xdir_context &context, const std::vector<std::string> &names,
                            xdir_module *backend, xdir_module *&chain);
 int xdir_init_module_chain(xdir_context &context, xdir_module *top);

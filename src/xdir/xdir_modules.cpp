@@ -23,7 +23,7 @@ int chain_request(xdir_context &context, xdir_module *from, struct xdir_request 
                   const char *missing) {
     static constexpr struct {
         int operation;
-        int (*xdir_module_operations::*slot)(xdir_module &, struct xdir_request &);
+        xdir_request_fn xdir_module_operations::*slot;
         const char *name;
     } slots[] = {
         {XDIR_SEARCH, &xdir_module_operations::search, "search"},

@@ -28,14 +28,9 @@ int serve(xdir_module &module, struct xdir_request &request) {
 }
 constexpr xdir_module_operations store_ops = {
     .name = "fake",
-    .init = nullptr,
     .search = serve,
     .add = serve,
     .modify = serve,
-    .del = nullptr,
-    .rename = nullptr,
-    .request = nullptr,
-    .extended = nullptr,
     .start_transaction =
         [](xdir_module &module) {
             note(module, "start");
@@ -44,7 +39,6 @@ constexpr xdir_module_operations store_ops = {
     .end_transaction = [](xdir_module &module) { return note(module, "commit"); },
     .del_transaction = [](xdir_module &module) { return note(module, "cancel"); },
     .wait = [](xdir_handle &handle, int) { return handle.status; },
-    .sequence_number = nullptr,
 };
 
 // Two modules that say their name when a search passes.
@@ -59,9 +53,7 @@ template <char name> int init(xdir_module &module) {
 template <char name> constexpr char text[] = {name, 0};
 template <char name>
 constexpr xdir_module_operations module_ops = {
-    text<name>, init<name>, pass<name>, nullptr, nullptr, nullptr, nullptr,
-    nullptr,    nullptr,    nullptr,    nullptr, nullptr, nullptr, nullptr,
-};
+    .name = text<name>, .init = init<name>, .search = pass<name>};
 
 struct context_test : testing::Test {
     xdir_context *context = xdir_init(nullptr);

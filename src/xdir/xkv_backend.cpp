@@ -221,8 +221,10 @@ int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
         if (int code = change_element(context, record, change))
             return code;
     auto old_entries = xkv_index_dns(module, old), entries = xkv_index_dns(module, record);
-    if (!old_entries || !entries)
+    if (!old_entries)
         return XDIR_OTHER;
+    if (!entries) // as when such a record is added
+        return -1;
     if (int code = xkv_store(module, record, KVS_MODIFY, &*old_data))
         return code;
     for (const std::string &entry : *old_entries)

@@ -119,6 +119,41 @@ TEST_F(xkv_test, values_that_fold_alike_share_an_entry) {
     EXPECT_EQ(dir.log, "");
 }
 
+TEST_F(xkv_test, values_that_cannot_be_indexed_are_refused) {
+    connection dir(path);
+    EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nsize: INTEGER\nsize: HIDDEN\n"), 0);
+    EXPECT_EQ(dir.apply("dn: @INDEXLIST\n@IDXATTR: size\n"), 0);
+    EXPECT_EQ(dir.apply("dn: a=1\nsize: 5\n"), 0);
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0); // nothing to roll back for
+    EXPECT_EQ(dir.apply("dn: a=2\nsize: large\n"), -1);
+    EXPECT_EQ(dir.modify("a=1", "add: size\nsize: large\n"), -1);
+    EXPECT_EQ(xdir_transaction_commit(*dir.context), 0);
+    EXPECT_EQ(dir.search("", "a=2", XDIR_SCOPE_BASE), "");
+    EXPECT_EQ(dir.read("a=1", "size"), "5");
+
+    xdir_module &module = *dir.context->modules;
+    EXPECT_EQ(xkv_attribute_flags(module, "SIZE"), 6u);
+    EXPECT_EQ(xkv_attribute_flags(module, "objectClass"), 9u);
+    EXPECT_EQ(xkv_attribute_flags(module, "other"), 0u);
+}
+
+TEST_F(xkv_test, result_copies_hold_what_was_asked_for) {
+    connection dir(path);
+    xdir_message msg{xdir_dn_explode("a=b"), {{0, "cn", {"x"}}, {0, "sn", {"y"}}}};
+    auto names = [&](const xdir_attr_list &attrs) {
+        std::vector<xdir_message> results;
+        EXPECT_EQ(xkv_add_attr_results(*dir.context->modules, msg, attrs, results), 0);
+        std::string names;
+        for (const xdir_message_element &element : results.at(0).elements)
+            names += element.name + " ";
+        return names;
+    };
+    EXPECT_EQ(names(std::nullopt), "cn sn distinguishedName ");
+    EXPECT_EQ(names({{"SN", "*", "sn", "none"}}), "sn cn distinguishedName ");
+    EXPECT_EQ(names({{"distinguishedName"}}), "distinguishedName ");
+    EXPECT_EQ(names({{}}), "");
+}
+
 // Every search must find the same records with the indexes as without.
 TEST_F(xkv_test, indexes_answer_like_a_walk) {
     connection dir(path);
