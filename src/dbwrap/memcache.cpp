@@ -73,6 +73,7 @@ memcache *memcache_init(HMEM_CTX *mem_ctx, size_t max_size) {
 }
 
 void memcache_set_global(memcache *cache) { hmem_free(std::exchange(global_cache, cache)); }
+bool memcache_has_global() { return global_cache; }
 
 void memcache_add(memcache *cache, memcache_kind kind, KVS_DATA key, KVS_DATA value) {
     cache = chosen(cache);

@@ -20,6 +20,7 @@ struct memcache;
 
 memcache *memcache_init(HMEM_CTX *mem_ctx, size_t max_size); // 0: no limit
 void memcache_set_global(memcache *cache);                   // frees the one before
+bool memcache_has_global();
 
 void memcache_add(memcache *cache, memcache_kind kind, KVS_DATA key, KVS_DATA value);
 // Valid until the element is replaced or removed.

@@ -225,7 +225,10 @@ void kvs_file::flush() {
 
 // --- kvs_memory ---
 
-void kvs_memory::read(uint64_t at, void *to, size_t len) { memcpy(to, view(at, len), len); }
+void kvs_memory::read(uint64_t at, void *to, size_t len) {
+    if (len != 0) // nothing may have no address
+        memcpy(to, view(at, len), len);
+}
 
 const uint8_t *kvs_memory::view(uint64_t at, size_t len) {
     need(at + len);

@@ -1,6 +1,8 @@
 #include "passdb/lookup.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 #include "base/charcnv.h"
 #include "base/sys_accounts.h"
@@ -8,6 +10,7 @@
 #include "base/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
+#include "dbwrap/memcache.h"
 #include "passdb/idmap_cache.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
@@ -379,6 +382,11 @@ bool lookup_sid(const dom_sid &sid, std::string *domain, std::string *name, lsa_
 
 namespace {
 
+// The binary form of a SID: only the places in use.
+KVS_DATA sid_key(const dom_sid &sid) {
+    return {&sid, offsetof(dom_sid, sub_auths) + sizeof(uint32_t) * size_t(sid.num_auths)};
+}
+
 // Users and groups are mapped in the same way, through different doors.
 struct id_kind {
     const char *id; // "uid"
@@ -389,7 +397,31 @@ struct id_kind {
     bool (*bridge_sid)(dom_sid &sid, uint32_t id);
     bool (*bridge_id)(const dom_sid &sid, uint32_t &id);
     bool (*account_sid)(uint32_t id, dom_sid &sid);
-    void (*store)(const dom_sid &sid, uint32_t id);
+    memcache_kind id2sid, sid2id;
+
+    void store(const dom_sid &sid, uint32_t id) const {
+        memcache_add(nullptr, sid2id, sid_key(sid), {&id, sizeof id});
+        memcache_add(nullptr, id2sid, {&id, sizeof id}, sid_key(sid));
+    }
+    // The SID that this process remembers for an id, and the id for a SID.
+    bool remembered_sid(uint32_t id, dom_sid &sid) const {
+        const auto value = memcache_lookup(nullptr, id2sid, {&id, sizeof id});
+        if (!value)
+            return false;
+        memcpy(&sid, value->dptr, std::min(value->dsize, sizeof sid));
+        if (sid.num_auths >= 0 && sid.num_auths <= 15 && sid_key(sid).dsize == value->dsize)
+            return true;
+        PASSDB_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
+                   "cache_value.length == ndr_size_dom_sid(psid, NULL, 0)");
+        sid = {};
+        return false;
+    }
+    bool remembered_id(const dom_sid &sid, uint32_t &id) const {
+        const auto value = memcache_lookup(nullptr, sid2id, sid_key(sid));
+        if (value && value->dsize == sizeof id)
+            memcpy(&id, value->dptr, sizeof id);
+        return value && value->dsize == sizeof id;
+    }
 };
 
 const id_kind users{"uid",
@@ -400,7 +432,8 @@ const id_kind users{"uid",
                     nsbridge_uid_to_sid,
                     nsbridge_sid_to_uid,
                     pdb_uid_to_sid,
-                    store_uid_sid_cache};
+                    MEMCACHE_UID_SID,
+                    MEMCACHE_SID_UID};
 const id_kind groups{"gid",
                      10,
                      global_sid_Unix_Groups,
@@ -409,10 +442,13 @@ const id_kind groups{"gid",
                      nsbridge_gid_to_sid,
                      nsbridge_sid_to_gid,
                      pdb_gid_to_sid,
-                     store_gid_sid_cache};
+                     MEMCACHE_GID_SID,
+                     MEMCACHE_SID_GID};
 
 void id_to_sid(const id_kind &kind, dom_sid &sid, uint32_t id) {
     sid = {};
+    if (kind.remembered_sid(id, sid))
+        return;
     bool expired = true;
     const bool cached = kind.cached_sid(id, sid, expired) && !expired;
     if (!cached && !kind.bridge_sid(sid, id)) {
@@ -458,6 +494,11 @@ bool legacy_sid_to_id(const id_kind &kind, const dom_sid &sid, uint32_t &id) {
 }
 
 bool sid_to_id(const id_kind &kind, const dom_sid &sid, uint32_t &id) {
+    if (kind.remembered_id(sid, id))
+        return true;
+    uint32_t other;
+    if ((&kind == &users ? groups : users).remembered_id(sid, other))
+        return false;
     const std::string text = dom_sid_string(sid);
     if (sid_peek_check_rid(kind.unix_domain, sid, id)) {
         PASSDB_LOG(10, "sid %s -> %s %u\n", text.c_str(), kind.id, id);
@@ -484,8 +525,8 @@ void gid_to_sid(dom_sid &sid, gid_t gid) { id_to_sid(groups, sid, gid); }
 bool sid_to_uid(const dom_sid &sid, uid_t &uid) { return sid_to_id(users, sid, uid); }
 bool sid_to_gid(const dom_sid &sid, gid_t &gid) { return sid_to_id(groups, sid, gid); }
 
-void store_uid_sid_cache(const dom_sid &, uid_t) {}
-void store_gid_sid_cache(const dom_sid &, gid_t) {}
+void store_uid_sid_cache(const dom_sid &sid, uid_t uid) { users.store(sid, uid); }
+void store_gid_sid_cache(const dom_sid &sid, gid_t gid) { groups.store(sid, gid); }
 
 // ---- the Unix groups of a user
 

@@ -1,5 +1,6 @@
 #include "passdb/lookup.h"
 
+#include "dbwrap/memcache.h"
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
@@ -134,4 +135,29 @@ TEST_F(Lookup, GroupsOfAUser) {
     std::vector<gid_t> gids;
     ASSERT_TRUE(getgroups_unix_user("tux", 1000, gids));
     EXPECT_EQ(gids, (std::vector<gid_t>{1000, 50, 60}));
+}
+
+// What the process remembers must not change the answers.
+TEST_F(Lookup, WithTheMemoryCache) {
+    memcache_set_global(memcache_init(nullptr, 0));
+    for (int i = 0; i < 2; i++) {
+        dom_sid user, group;
+        uid_t id;
+        uid_to_sid(user, 1000);
+        EXPECT_EQ(dom_sid_string(user), local + "-1000");
+        EXPECT_TRUE(sid_to_uid(user, id));
+        EXPECT_EQ(id, 1000u);
+        EXPECT_FALSE(sid_to_gid(user, id));
+        gid_to_sid(group, 50);
+        EXPECT_EQ(dom_sid_string(group), "S-1-22-2-50");
+        samu *sam = samu_new(frame);
+        EXPECT_TRUE(pdb_getsampwnam(sam, "tux"));
+        EXPECT_TRUE(pdb_getsampwsid(samu_new(frame), user));
+        pdb_set_comment(sam, "new", SAMU_VALUE_CHANGED);
+        EXPECT_EQ(pdb_update_sam_account(sam), NT_STATUS_OK);
+        samu *again = samu_new(frame);
+        EXPECT_TRUE(pdb_getsampwsid(again, user));
+        EXPECT_EQ(again->comment, "new");
+    }
+    memcache_set_global(nullptr);
 }

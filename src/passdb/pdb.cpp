@@ -7,6 +7,7 @@
 #include "base/util_str.h"
 #include "config/loadparm.h"
 #include "config/module.h"
+#include "dbwrap/memcache.h"
 #include "passdb/account_pol.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
@@ -171,8 +172,20 @@ evhub_context *pdb_get_event_context() { return current_event_ctx; }
 
 // ---- operations
 
+// Accounts that were read by name are remembered by SID. The whole record is the key: unused places
+// of a SID are zero.
+static KVS_DATA cache_key(const dom_sid &sid) { return {&sid, sizeof sid}; }
+
 bool pdb_getsampwnam(samu *user, const std::string &name) {
-    return NT_STATUS_IS_OK(pdb_get_methods()->getsampwnam(user, name));
+    if (!NT_STATUS_IS_OK(pdb_get_methods()->getsampwnam(user, name)))
+        return false;
+    if (memcache_has_global()) {
+        samu *copy = samu_new(nullptr);
+        if (pdb_copy_sam_account(copy, user))
+            memcache_add_hmem(nullptr, MEMCACHE_ACCOUNT, cache_key(user->user_sid), copy);
+        hmem_free(copy);
+    }
+    return true;
 }
 
 bool pdb_getsampwsid(samu *user, const dom_sid &sid) {
@@ -183,12 +196,20 @@ bool pdb_getsampwsid(samu *user, const dom_sid &sid) {
         PASSDB_LOG(6, "pdb_getsampwsid: Building guest account\n");
         return guest_user_info(user);
     }
+    if (samu *known = memcache_lookup_hmem<samu>(nullptr, MEMCACHE_ACCOUNT, cache_key(sid)))
+        return pdb_copy_sam_account(user, known);
     return NT_STATUS_IS_OK(pdb_get_methods()->getsampwsid(user, sid));
 }
 
-NTSTATUS pdb_update_sam_account(samu *user) { return pdb_get_methods()->update_sam_account(user); }
+NTSTATUS pdb_update_sam_account(samu *user) {
+    memcache_flush(nullptr, MEMCACHE_ACCOUNT);
+    return pdb_get_methods()->update_sam_account(user);
+}
 
-NTSTATUS pdb_delete_sam_account(samu *user) { return pdb_get_methods()->delete_sam_account(user); }
+NTSTATUS pdb_delete_sam_account(samu *user) {
+    memcache_flush(nullptr, MEMCACHE_ACCOUNT);
+    return pdb_get_methods()->delete_sam_account(user);
+}
 
 // The account of user id 0 is neither deleted nor renamed.
 static NTSTATUS check_not_root(const samu *user) {
@@ -199,6 +220,7 @@ static NTSTATUS check_not_root(const samu *user) {
 }
 
 NTSTATUS pdb_rename_sam_account(samu *user, const std::string &new_name) {
+    memcache_flush(nullptr, MEMCACHE_ACCOUNT);
     if (const NTSTATUS status = check_not_root(user); !NT_STATUS_IS_OK(status))
         return status;
     const NTSTATUS status = pdb_get_methods()->rename_sam_account(user, new_name);

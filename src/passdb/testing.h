@@ -73,24 +73,29 @@ class unix_accounts {
 
     void add_user(const char *name, uid_t uid, gid_t gid, const char *gecos = "") {
         passwd user{};
-        user.pw_name = strdup(name);
+        user.pw_name = keep(name);
         user.pw_uid = uid;
         user.pw_gid = gid;
-        user.pw_gecos = strdup(gecos);
+        user.pw_gecos = keep(gecos);
         users().push_back(user);
     }
     void add_group(const char *name, gid_t gid, std::vector<const char *> members = {}) {
-        members.push_back(nullptr);
+        auto &list = lists.emplace_back();
+        for (const char *member : members)
+            list.push_back(keep(member));
+        list.push_back(nullptr);
         group group{};
-        group.gr_name = strdup(name);
+        group.gr_name = keep(name);
         group.gr_gid = gid;
-        group.gr_mem = new char *[members.size()];
-        for (size_t i = 0; i < members.size(); i++)
-            group.gr_mem[i] = members[i] ? strdup(members[i]) : nullptr;
+        group.gr_mem = list.data();
         groups().push_back(group);
     }
 
   private:
+    char *keep(const char *text) { return texts.emplace_back(text).data(); }
+    std::deque<std::string> texts;
+    std::deque<std::vector<char *>> lists;
+
     static std::deque<passwd> &users() {
         static std::deque<passwd> all;
         return all;
