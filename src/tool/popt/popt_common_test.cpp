@@ -1,0 +1,73 @@
+#include "tool/popt/popt_common.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+
+#include "base/debug.h"
+#include "config/dynconfig.h"
+#include "config/loadparm.h"
+#include "config/util_names.h"
+
+namespace {
+
+poptOption table(poptOption *included) {
+    return {nullptr, 0, POPT_ARG_INCLUDE_TABLE, included, 0, nullptr, nullptr};
+}
+
+// Parses the words with all tables; gives the last result of popt, -1 when all went well. popt
+// hands the callbacks its own copies of arguments, and those are what gets overwritten.
+int parse(std::vector<const char *> words) {
+    poptOption all[] = {table(popt_common_vexil), table(popt_common_connection),
+                        table(popt_common_credentials), table(popt_common_dynconfig),
+                        POPT_TABLEEND};
+    words.insert(words.begin(), "/usr/bin/prog");
+    poptContext context = poptGetContext("prog", int(words.size()), words.data(), all, 0);
+    int result;
+    while ((result = poptGetNextOpt(context)) > 0)
+        ;
+    poptFreeContext(context);
+    return result;
+}
+
+TEST(popt_common, settings_and_paths) {
+    user_auth_info info;
+    popt_common_set_auth_info(&info);
+    EXPECT_EQ(parse({"-n", "box", "--workgroup", "home", "-O", "SO_KEEPALIVE", "-s", "/x/lan.conf",
+                     "--lockdir", "/l", "-d", "4"}),
+              -1);
+    EXPECT_EQ(global_myname(), "BOX");
+    EXPECT_STREQ(lp_workgroup().c_str(), "HOME");
+    EXPECT_EQ(lp_socket_options(), "SO_KEEPALIVE");
+    EXPECT_EQ(get_dyn_CONFIGFILE(), "/x/lan.conf");
+    EXPECT_EQ(get_dyn_LOCKDIR(), "/l");
+    EXPECT_EQ(debug_level[0], 4);
+    EXPECT_FALSE(AllowDebugChange);
+}
+
+TEST(popt_common, credentials) {
+    user_auth_info info;
+    popt_common_set_auth_info(&info);
+    setenv("USER", "env%geheim", 1);
+    EXPECT_EQ(parse({}), -1);
+    EXPECT_EQ(info.username, "env");
+    EXPECT_EQ(info.password.text(), "geheim");
+    EXPECT_STREQ(getenv("USER"), "env%XXXXXX");
+
+    EXPECT_EQ(parse({"-U", "tux%pw", "-S", "required", "-e"}), -1);
+    EXPECT_EQ(info.username, "tux");
+    EXPECT_EQ(info.password.text(), "pw");
+    EXPECT_EQ(info.signing_state, SIGNING_REQUIRED);
+    EXPECT_TRUE(info.smb_encrypt);
+
+    const std::string file = testing::TempDir() + "credentials";
+    std::ofstream(file) << "username = bin\n\nnonsense\nPassword =\t a=b\ndomain=dom\n";
+    EXPECT_EQ(parse({"-A", file.c_str()}), -1);
+    EXPECT_EQ(info.username, "bin");
+    EXPECT_EQ(info.password.text(), "a=b");
+    EXPECT_STREQ(lp_workgroup().c_str(), "DOM");
+}
+
+TEST(popt_common, version) { EXPECT_EXIT(parse({"--version"}), testing::ExitedWithCode(0), ""); }
+
+} // namespace
