@@ -1,5 +1,6 @@
 #include "tool/credtable.h"
 
+#include <csignal>
 #include <cstdio>
 #include <unistd.h>
 
@@ -153,6 +154,7 @@ int credtable_main(int argc, char **argv) {
     // loaded as root.
     if (is_setuid_root())
         return fail("credtable must *NOT* be setuid root.\n");
+    signal(SIGPIPE, SIG_IGN);
     hmem_set_log_fn([](const char *text) { DEBUG(0, "%s", text); });
     hmem_set_abort_fn([](const char *reason) { smb_panic(reason); });
     hmem_frame frame;
