@@ -68,6 +68,10 @@ TEST(popt_common, credentials) {
     EXPECT_STREQ(lp_workgroup().c_str(), "DOM");
 }
 
-TEST(popt_common, version) { EXPECT_EXIT(parse({"--version"}), testing::ExitedWithCode(0), ""); }
+TEST(popt_common, version) {
+    user_auth_info info;
+    popt_common_set_auth_info(&info);
+    EXPECT_EXIT(parse({"--version"}), testing::ExitedWithCode(0), "");
+}
 
 } // namespace
