@@ -8,6 +8,7 @@
 #include "config/username.h"
 #include "config/util_names.h"
 #include "config/util_paths.h"
+#include "evhub/interface.h"
 
 #include <cstdlib>
 #include <filesystem>
@@ -34,6 +35,18 @@ TEST(MachineNames, UpperCaseAndEachOnce) {
     set_global_myworkgroup("work");
     EXPECT_EQ(lp_workgroup(), "WORK");
     EXPECT_TRUE(is_myworkgroup("Work"));
+}
+
+TEST(MachineNames, NamesAndAddressesOfThisMachine) {
+    set_global_myname("server");
+    set_netbios_aliases({"alias1"});
+    interfaces_configure({"192.0.2.10/24"});
+    load_interfaces();
+    for (const char *own : {"\\\\LOCALHOST", "Server", "ALIAS1", "127.0.0.1", "::1", "192.0.2.10"})
+        EXPECT_TRUE(is_myname_or_ipaddr(own)) << own;
+    for (const char *other : {"", "\\\\", "0.0.0.0", "127.0.0.2", "192.0.2.11"})
+        EXPECT_FALSE(is_myname_or_ipaddr(other)) << other;
+    gfree_interfaces();
 }
 
 TEST(Paths, MakeTheirDirectory) {

@@ -5,6 +5,8 @@
 #include "base/util_str.h"
 #include "config/loadparm_settings.h"
 #include "config/substitute.h"
+#include "evhub/interface.h"
+#include "evhub/socket_names.h"
 
 #include <algorithm>
 
@@ -52,6 +54,34 @@ bool is_myname(std::string_view name) {
                                   [&](const std::string &one) { return strequal(one, name); });
     DEBUG(8, "is_myname(\"%.*s\") returns %d\n", int(name.size()), name.data(), mine);
     return mine;
+}
+
+bool is_myname_or_ipaddr(const std::string &server) {
+    const size_t backslash = strrchr_m(server, '\\');
+    std::string name = backslash == std::string::npos ? server : server.substr(backslash + 1);
+    if (server.empty())
+        return false;
+    for (const std::string &own : {global_myname(), std::string("127.0.0.1"), std::string("::1"),
+                                   std::string("localhost")})
+        if (strequal(name, own))
+            return true;
+    if (is_myname(name))
+        return true;
+    if (const auto full = get_mydnsfullname(); full && strequal(name, *full))
+        return true;
+
+    sockaddr_storage address;
+    if (!is_ipaddress(name) && interpret_string_addr(address, name, 0))
+        name = print_sockaddr(address);
+    if (!is_ipaddress(name) || !interpret_string_addr(address, name, AI_NUMERICHOST))
+        return false;
+    if (ismyaddr(address))
+        return true;
+    if (is_zero_addr(address) || is_loopback_addr(address))
+        return false;
+    const auto interfaces = get_interfaces().value_or(std::vector<iface_struct>{});
+    return std::any_of(interfaces.begin(), interfaces.end(),
+                       [&](const iface_struct &one) { return sockaddr_equal(one.ip, address); });
 }
 
 bool is_myworkgroup(std::string_view name) {

@@ -16,6 +16,8 @@ bool set_netbios_aliases(const std::vector<std::string> &aliases);
 const std::vector<std::string> &my_netbios_names();
 bool is_myname(std::string_view name);
 bool is_myworkgroup(std::string_view name);
+// Does a server's name or address, also behind a "\\\\", mean this machine? May ask the resolver.
+bool is_myname_or_ipaddr(const std::string &server);
 
 std::string myhostname(); // looked up once
 

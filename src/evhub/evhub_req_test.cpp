@@ -206,8 +206,8 @@ evhub_task first_op(evhub_req *req, evhub_context *, first_state &state) {
     state.log += which == a ? "a" : "b";
     co_await a; // the end of b must not end this wait
     state.log += "a";
-    which = co_await evhub_first(a, b);
-    state.log += which == a ? "a" : "b";
+    evhub_req *again = co_await evhub_first(a, b); // both have ended
+    state.log += again == a ? "a" : "b";
     co_return 0;
 }
 
