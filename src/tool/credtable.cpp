@@ -15,6 +15,7 @@
 #include "config/username.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
+#include "tool/lang.h"
 #include "tool/options.h"
 #include "tool/prompts.h"
 #include "tool/services.h"
@@ -163,7 +164,9 @@ int credtable_main(int argc, char **argv) {
 
     auto parsed = parse_options(argc, argv, getuid());
     if (const auto *end = std::get_if<early_end>(&parsed)) {
-        say(end->to_stderr ? stderr : stdout, end->text);
+        const std::string text =
+            end->where == early_end::display ? lang_msg(end->text.c_str()) : end->text;
+        say(end->where == early_end::errors ? stderr : stdout, text);
         return 1;
     }
     options &o = std::get<options>(parsed);

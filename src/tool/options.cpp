@@ -44,7 +44,7 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
         switch (c) {
         case 'L':
             if (real_uid != 0)
-                return early_end{"credtable -L can only be used by root.\n", true};
+                return early_end{"credtable -L can only be used by root.\n", early_end::errors};
             o.flags |= PWFLAG_ROOT_MODE;
             break;
         case 'c':
@@ -69,7 +69,7 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
             o.flags |= PWFLAG_INTERDOMAIN_ACCOUNT;
             break;
         case 'j':
-            return early_end{"See 'domtool join' for this functionality\n"};
+            return early_end{"See 'domtool join' for this functionality\n", early_end::display};
         case 'n':
             o.new_password = secret("NO PASSWORD");
             instead_of_setting(PWFLAG_NO_PASSWORD);

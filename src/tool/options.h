@@ -31,7 +31,7 @@ struct options {
 // The command line ends the program at once: a text for one of the two outputs, with status 1.
 struct early_end {
     std::string text;
-    bool to_stderr = false;
+    enum { output, errors, display } where = output; // display: translated for the user
 };
 
 extern const char usage_text[];
