@@ -14,7 +14,16 @@
 #include <unistd.h>
 
 #include "base/frame.h"
+#include "config/loadparm.h"
+#include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
+#include "passdb/account_pol.h"
+#include "passdb/acct_flags.h"
+#include "passdb/groupdb_records.h"
+#include "passdb/machine_sid.h"
+#include "passdb/pdb.h"
+#include "passdb/secrets.h"
+#include "xdir/xdir.h"
 
 namespace {
 
@@ -104,6 +113,20 @@ class Accounts : public ::testing::Test {
         return found;
     }
 
+    // The account as this process reads it, under a frame of the caller.
+    samu *read(HMEM_CTX *ctx, const std::string &user) {
+        lp_do_parameter(-1, "private dir", T + "/private");
+        for (const char *name : {"lock directory", "state directory", "cache directory"})
+            lp_do_parameter(-1, name, T + "/lock");
+        samu *sam = samu_new(ctx);
+        initialize_password_db(true, nullptr);
+        EXPECT_TRUE(pdb_getsampwnam(sam, user));
+        close_account_policy();
+        secrets_shutdown();
+        reset_global_sam_sid();
+        return sam;
+    }
+
     std::string T, tool, out, err;
 };
 
@@ -189,7 +212,12 @@ TEST_F(Accounts, MachineAccountThroughItsScript) {
     configure("  add machine script = " + T + "/add %u\n");
     expect("-D 0 -a -m BOX1", 0, "Added user BOX1$.\n");
     EXPECT_NE(content(passwd).find("\nbox1$:x:4711"), std::string::npos);
-    EXPECT_EQ(accounts().count("box1$"), 1u);
+    hmem_frame frame;
+    const samu *machine = read(frame, "box1$");
+    EXPECT_EQ(machine->acct_ctrl, ACB_WSTRUST);
+    uint8_t hash[16]; // its first password is its name
+    E_md4hash("box1", hash);
+    EXPECT_EQ(machine->nt_pw, secret(std::span<const uint8_t>(hash)));
     umount("/etc/passwd");
 }
 
@@ -222,4 +250,51 @@ TEST_F(Accounts, KilledAtAnyMoment) {
     for (const auto &user : users)
         EXPECT_EQ(run("-D 0 -s -a " + user), 0) << out << err;
     EXPECT_EQ(accounts().size(), users.size());
+}
+
+TEST_F(Accounts, NoChangeUndoesAnother) {
+    ASSERT_EQ(run("-s -a games"), 0);
+    for (int round = 0; round < 5; round++) {
+        ASSERT_EQ(run("-s -e games"), 0);
+        ASSERT_EQ(run("-s games"), 0);
+        const pid_t first = start("-d games", "1"), second = start("-n games", "2");
+        EXPECT_EQ(wait_for(first), 0);
+        EXPECT_EQ(wait_for(second), 0);
+        hmem_frame frame;
+        EXPECT_EQ(read(frame, "games")->acct_ctrl, ACB_NORMAL | ACB_DISABLED | ACB_PWNOTREQ);
+    }
+}
+
+TEST_F(Accounts, GroupsOfTheOldFileAreTakenOver) {
+    const std::string old_path = T + "/lock/group_mapping.kvs";
+    dom_sid admins, users, member;
+    ASSERT_TRUE(dom_sid_parse("S-1-5-32-544", admins) && dom_sid_parse("S-1-5-32-545", users) &&
+                dom_sid_parse("S-1-5-21-1-2-3-4", member));
+    {
+        hmem_frame frame;
+        db_context *db = db_open(frame, old_path.c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
+        const auto store = [&](const char *key, KVS_DATA value) {
+            ASSERT_EQ(dbwrap_store_bystring(db, key, value, 0), NT_STATUS_OK);
+        };
+        store("UNIXGROUP/S-1-5-32-544", pack_group({50, admins, SID_NAME_ALIAS, "Admins", ""}));
+        store("UNIXGROUP/S-1-5-32-545", // no Unix group: not worth keeping
+              pack_group({GROUP_NOT_MAPPED, users, SID_NAME_ALIAS, "Users", ""}));
+        store("MEMBEROF/S-1-5-21-1-2-3-4", string_term_kvs_data(" S-1-5-32-544 S-1-5-32-545"));
+    }
+    expect("-D 0 -s -a games", 0,
+           "Ignoring orphaned alias record 'S-1-5-32-545'\nAdded user games.\n");
+    EXPECT_FALSE(std::filesystem::exists(old_path));
+    EXPECT_TRUE(std::filesystem::exists(old_path + ".upgraded"));
+
+    hmem_frame frame;
+    xdir_global_init();
+    xdir_context *directory = xdir_init(frame);
+    ASSERT_EQ(xdir_connect(*directory, "kvs://" + T + "/lock/group_mapping.xdir"), XDIR_SUCCESS);
+    xdir_result found;
+    ASSERT_EQ(
+        xdir_search(*directory, found, nullptr, XDIR_SCOPE_SUBTREE, {}, "(objectClass=groupMap)"),
+        XDIR_SUCCESS);
+    ASSERT_EQ(found.msgs.size(), 1u);
+    EXPECT_EQ(xdir_msg_find_attr_as_string(found.msgs[0], "ntName", ""), "Admins");
+    EXPECT_EQ(xdir_msg_find_attr_as_string(found.msgs[0], "member", ""), "S-1-5-21-1-2-3-4");
 }
