@@ -13,7 +13,8 @@ using namespace kvs_format;
 
 // A file may be open only once in a process: closing any descriptor of it drops all locks.
 static std::vector<kvs_context *> &open_handles() {
-    static std::vector<kvs_context *> handles;
+    // Never destroyed: files are also closed at the very end of the process.
+    static auto &handles = *new std::vector<kvs_context *>;
     return handles;
 }
 
