@@ -22,11 +22,16 @@ std::string lower(std::string_view name) {
 
 } // namespace
 
+int find_a_service(std::string_view name) {
+    const auto found = service_index.find(lower(name));
+    return found == service_index.end() ? -1 : found->second;
+}
+
 int add_a_service(const service_record &model, std::string_view name) {
     lp_settings &the = lp();
-    if (auto found = service_index.find(lower(name)); found != service_index.end()) {
-        the.services[found->second].options.clear();
-        return found->second;
+    if (const int known = find_a_service(name); known >= 0) {
+        the.services[known].options.clear();
+        return known;
     }
 
     service_record fresh = the.defaults;

@@ -8,6 +8,9 @@
 
 // Finds the service of that name, without its parametric options, or makes one like the template.
 int add_a_service(const service_record &model, std::string_view name);
+// The index of the service with exactly that name, macros included, or -1. lp_servicenumber also
+// expands the macros and looks again whether a user still shares it.
+int find_a_service(std::string_view name);
 
 // Copies the values that the map allows, all without a map, and the parametric options.
 void copy_service(service_record &dest, const service_record &source,

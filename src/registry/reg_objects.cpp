@@ -104,6 +104,8 @@ WERROR registry_push_value(const registry_value &value, DATA_BLOB &data) {
     case REG_EXPAND_SZ:
         return push_reg_sz(data, value.sz) ? WERR_OK : WERR_NOMEM;
     case REG_MULTI_SZ:
+        if (std::count(value.multi_sz.begin(), value.multi_sz.end(), "") > 0)
+            return WERR_INVALID_PARAM; // it would end the list
         return push_reg_multi_sz(data, value.multi_sz) ? WERR_OK : WERR_NOMEM;
     case REG_BINARY:
         data = value.binary;

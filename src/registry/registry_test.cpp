@@ -74,6 +74,8 @@ TEST(RegistryObjects, TypedValues) {
     registry_value back;
     ASSERT_EQ(registry_pull_value(back, REG_MULTI_SZ, data), WERR_OK);
     EXPECT_EQ(back.multi_sz, value.multi_sz);
+    value.multi_sz = {"a", "", "b"};
+    EXPECT_EQ(registry_push_value(value, data), WERR_INVALID_PARAM);
     value.type = REG_DWORD_BIG_ENDIAN;
     EXPECT_EQ(registry_push_value(value, data), WERR_INVALID_PARAM);
 }

@@ -12,9 +12,11 @@
 #include "base/util_unistr.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
+#include "config/loadparm_load.h"
 #include "config/username.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
+#include "registry/lanconf_init.h"
 #include "tool/lang.h"
 #include "tool/options.h"
 #include "tool/prompts.h"
@@ -173,6 +175,7 @@ int credtable_main(int argc, char **argv) {
     if (o.debug_level)
         debug_level[0] = *o.debug_level;
 
+    lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
     const std::string config_file = o.config_file.value_or(get_dyn_CONFIGFILE());
     if (!lp_load(config_file, true, false, false, true))
         return fail("Can't load " + config_file + " - run cfgcheck to debug it\n");
