@@ -1,16 +1,20 @@
-// Drives a database from standard input, for tests with several processes and for people:
+// Drives databases, cache and messages from standard input, for tests with several processes and
+// for people:
 //
-//   kvs_do FILE [ro] [hash=N] [flags=N]
+//   kvs_do [-c lan.conf] [FILE [ro] [hash=N] [flags=N]]
 //
 // opens FILE, prints "ready" or "fail TEXT", then answers each command line with one line: "ok",
 // "ok RESULT" or "fail TEXT". In words, %XX is a byte and x*300 is 300 times x. Messages of the
 // engine go to standard error.
-#include "kvs/kvs.h"
+#include "config/loadparm.h"
+#include "dbwrap/dbwrap.h"
+#include "dbwrap/gencache.h"
 
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <fcntl.h>
 #include <functional>
 #include <map>
@@ -144,6 +148,25 @@ static const std::map<std::string, command> engine_commands = {
       }}},
 };
 
+static void cache(bool result) { answer(result ? "ok" : "fail"); }
+
+// These need no FILE.
+static const std::map<std::string, command> other_commands = {
+    {"cset",
+     {3,
+      [](auto &a) {
+          cache(gencache_set(a[0].c_str(), a[1].c_str(), time(nullptr) + atol(a[2].c_str())));
+      }}},
+    {"cget",
+     {1,
+      [](auto &a) {
+          std::string value;
+          gencache_get(a[0].c_str(), &value) ? answer("ok", encode(std::string_view(value)))
+                                             : answer("fail");
+      }}},
+    {"cdel", {1, [](auto &a) { cache(gencache_del(a[0].c_str())); }}},
+};
+
 static bool open_file(int argc, char **argv) {
     int open_flags = O_RDWR | O_CREAT, hash_size = 0, flags = 0;
     for (int i = 1; i < argc; i++) {
@@ -163,6 +186,15 @@ static bool open_file(int argc, char **argv) {
 }
 
 int main(int argc, char **argv) {
+    if (argc > 2 && !strcmp(argv[1], "-c")) {
+        if (!lp_load(argv[2], true, false, false, true)) {
+            answer("fail", "cannot load the configuration");
+            return 1;
+        }
+        dbwrap_configure();
+        argc -= 2;
+        argv += 2;
+    }
     if (argc > 1 && !open_file(argc - 1, argv + 1)) {
         answer("fail", strerror(errno));
         return 1;
@@ -174,10 +206,12 @@ int main(int argc, char **argv) {
             continue;
         const std::string name = args[0];
         args.erase(args.begin());
-        const auto found = engine_commands.find(name);
-        if (found == engine_commands.end())
+        const bool for_file = engine_commands.contains(name);
+        const auto &commands = for_file ? engine_commands : other_commands;
+        const auto found = commands.find(name);
+        if (found == commands.end())
             answer("fail", "unknown command");
-        else if (!kvs)
+        else if (for_file && !kvs)
             answer("fail", "no file");
         else if (args.size() < found->second.args)
             answer("fail", "missing words");

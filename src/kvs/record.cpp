@@ -244,7 +244,8 @@ static bool store_in_place(kvs_context &kvs, kvs_place place, KVS_DATA value) {
     if (place.rec.rec_len < uint64_t(place.rec.key_len) + value.dsize + 4)
         return false;
     return kvs_result([&] {
-               data.write(value_at(place), value.dptr, value.dsize);
+               if (value.dsize > 0)
+                   data.write(value_at(place), value.dptr, value.dsize);
                if (place.rec.data_len != value.dsize) {
                    place.rec.data_len = value.dsize;
                    data.set_record(place.off, place.rec);

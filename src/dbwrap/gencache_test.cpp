@@ -1,0 +1,131 @@
+#include "dbwrap/gencache.h"
+
+#include "config/loadparm.h"
+#include "kvs/util_kvs.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <map>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// The files stay open for the life of a process, so each case runs in one of its own.
+struct gencache : testing::Test {
+    std::string dir = testing::TempDir() + "gencache.XXXXXX";
+    gencache() {
+        EXPECT_TRUE(mkdtemp(dir.data()));
+        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
+    }
+    ~gencache() override { std::filesystem::remove_all(dir); }
+
+    std::string stable() const { return dir + "/gencache.kvs"; }
+
+    template <class F> static void in_process(F &&f) {
+        const pid_t child = fork();
+        if (child == 0) {
+            f();
+            fflush(stdout);
+            _exit(testing::Test::HasFailure());
+        }
+        int status;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+};
+
+static std::string get(const char *key) {
+    std::string value;
+    return gencache_get(key, &value) ? value : "(none)";
+}
+
+TEST_F(gencache, shared_until_its_time) {
+    const time_t later = time(nullptr) + 60;
+    in_process([&] {
+        EXPECT_TRUE(gencache_set("A", "v", later));
+        EXPECT_TRUE(gencache_set("B", "w", later));
+        in_process([] { EXPECT_EQ(get("A"), "v"); });
+        time_t until = 0;
+        EXPECT_TRUE(gencache_get("A", nullptr, &until));
+        EXPECT_EQ(until, later);
+
+        EXPECT_TRUE(gencache_set("now", "x", time(nullptr)));
+        bool expired = false;
+        EXPECT_FALSE(gencache_get_data_blob("now", nullptr, nullptr, &expired));
+        EXPECT_TRUE(expired);
+        EXPECT_FALSE(gencache_get_data_blob("now", nullptr, nullptr, &expired));
+        EXPECT_FALSE(expired);
+
+        EXPECT_TRUE(gencache_del("B"));
+        EXPECT_FALSE(gencache_del("B"));
+        EXPECT_FALSE(gencache_del("never there"));
+        EXPECT_FALSE(gencache_set("@LAST_STABILIZED", "x", later));
+        EXPECT_EQ(get("@LAST_STABILIZED"), "(none)");
+    });
+}
+
+TEST_F(gencache, entries_move_into_the_stable_file) {
+    const time_t later = time(nullptr) + 60;
+    in_process([&] {
+        EXPECT_TRUE(gencache_set("A", "old", later));
+        EXPECT_TRUE(gencache_set("AB", "x", later));
+        EXPECT_TRUE(gencache_set("C", "gone", later));
+        EXPECT_TRUE(gencache_stabilize());
+        EXPECT_TRUE(gencache_set("A", "new", later));
+        EXPECT_TRUE(gencache_del("C"));
+
+        std::map<std::string, std::string> seen;
+        gencache_iterate(
+            [&](const char *key, const char *value, time_t timeout) {
+                EXPECT_TRUE(seen.emplace(key, value).second);
+                EXPECT_EQ(timeout, later);
+            },
+            "A*");
+        EXPECT_EQ(seen, (std::map<std::string, std::string>{{"A", "new"}, {"AB", "x"}}));
+        EXPECT_TRUE(gencache_stabilize());
+    });
+    // The scratch file is emptied by the first process, the stable one stays.
+    in_process([] {
+        EXPECT_EQ(get("A"), "new");
+        EXPECT_EQ(get("AB"), "x");
+        EXPECT_EQ(get("C"), "(none)");
+    });
+}
+
+TEST_F(gencache, layout) {
+    kvs_context *kvs = kvs_open(stable().c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
+    kvs_store_bystring(kvs, "no slash", std::string_view("        1000x"), 0);
+    kvs_store_bystring(kvs, "no end", std::string_view("4000000000/abc"), 0);
+    kvs_close(kvs);
+    in_process([] {
+        EXPECT_EQ(get("no slash"), "(none)");
+        EXPECT_EQ(get("no end"), "(none)"); // a text ends with a NUL
+        DATA_BLOB blob;
+        EXPECT_TRUE(gencache_get_data_blob("no end", &blob));
+        EXPECT_EQ(blob, (DATA_BLOB{'a', 'b', 'c'}));
+        EXPECT_TRUE(gencache_set("k", "x", 1000));
+    });
+    kvs = kvs_open((dir + "/gencache_notrans.kvs").c_str(), 0, 0, O_RDWR, 0600);
+    const auto value = kvs_fetch_bystring(kvs, "k");
+    kvs_close(kvs);
+    ASSERT_TRUE(value);
+    EXPECT_EQ(std::string(value->begin(), value->end()), std::string("        1000/x\0", 15));
+}
+
+TEST_F(gencache, a_damaged_file_is_emptied) {
+    in_process([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+    const int fd = open(stable().c_str(), O_RDWR);
+    EXPECT_EQ(pwrite(fd, "garbage!", 8, 700), 8); // a free record's header
+    close(fd);
+    in_process([&] {
+        EXPECT_EQ(get("A"), "(none)");
+        EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60));
+        EXPECT_EQ(get("A"), "v");
+    });
+    std::filesystem::resize_file(stable(), 0);
+    const int other = open(stable().c_str(), O_RDWR);
+    EXPECT_EQ(pwrite(other, "not a database", 14, 0), 14);
+    close(other);
+    in_process([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+}
