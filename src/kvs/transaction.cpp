@@ -111,6 +111,31 @@ static void cut_file(kvs_storage &file, uint64_t size) {
     file.flush();
 }
 
+struct saved_entry {
+    uint32_t at, len;
+    const uint8_t *old;
+};
+
+// Everything is checked before anything is written.
+static std::vector<saved_entry> entries_of(kvs_context &kvs, const uint8_t *bytes, uint32_t len) {
+    kvs_storage &file = *kvs.file;
+    std::vector<saved_entry> entries;
+    while (len > 0) {
+        uint32_t head[2];
+        if (len < sizeof(head))
+            kvs.report.fail(KVS_ERR_CORRUPT);
+        memcpy(head, bytes, sizeof(head));
+        const saved_entry entry{file.ordered(head[0]), file.ordered(head[1]), bytes + sizeof(head)};
+        len -= sizeof(head);
+        if (entry.len > len || uint64_t(entry.at) + entry.len > file.size())
+            kvs.report.fail(KVS_ERR_CORRUPT);
+        entries.push_back(entry);
+        bytes = entry.old + entry.len;
+        len -= entry.len;
+    }
+    return entries;
+}
+
 // Writes the saved bytes back, but nothing over the area itself nor over the word that points to
 // it. Returns what that word was.
 static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
@@ -119,28 +144,11 @@ static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
     kvs_buffer bytes(len);
     kvs.report.step("kvs_transaction_recover: failed to read recovery data\n",
                     [&] { file.read(area.off + sizeof(record), bytes.data(), len); });
-    auto word = [&](uint32_t at) {
-        uint32_t value;
-        memcpy(&value, bytes.data() + at, 4);
-        return file.ordered(value);
-    };
-    struct entry {
-        uint32_t at, len;
-        const uint8_t *old;
-    };
-    // Everything is checked before anything is written.
-    std::vector<entry> entries;
-    const uint32_t end = len - 4;
-    uint32_t at = 0;
-    while (end - at >= 8) {
-        entry e{word(at), word(at + 4), bytes.data() + at + 8};
-        if (e.len > end - at - 8 || uint64_t(e.at) + e.len > file.size())
-            break;
-        entries.push_back(e);
-        at += 8 + e.len;
-    }
-    if (at != end || word(end) != sizeof(record) + area.rec.rec_len)
+    uint32_t last;
+    memcpy(&last, bytes.data() + len - 4, 4);
+    if (file.ordered(last) != sizeof(record) + area.rec.rec_len)
         kvs.report.fail(KVS_ERR_CORRUPT);
+    const std::vector<saved_entry> entries = entries_of(kvs, bytes.data(), len - 4);
 
     // These may stand in memory only, after a flush that failed.
     file.set_word(recovery_word, area.off);
@@ -148,7 +156,7 @@ static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
     file.flush();
 
     uint32_t old_head = 0;
-    for (const entry &e : entries) {
+    for (const saved_entry &e : entries) {
         if (e.at <= recovery_word && uint64_t(e.at) + e.len >= recovery_word + 4) {
             memcpy(&old_head, e.old + (recovery_word - e.at), 4);
             old_head = file.ordered(old_head);
@@ -293,24 +301,44 @@ int kvs_transaction_start(kvs_context *kvs) {
 
 // --- commit ---
 
-// Calls f(from, to, bytes) for the changed bytes below `limit`, without those of the area.
-template <class F>
-static void each_change(const kvs_pages &pages, uint64_t limit, const recovery_area &area, F &&f) {
+// From the first to the last byte that differs.
+static std::pair<size_t, size_t> difference(const uint8_t *a, const uint8_t *b, size_t len) {
+    size_t first = 0, last = len;
+    while (first + 8 <= len && memcmp(a + first, b + first, 8) == 0)
+        first += 8;
+    while (first < len && a[first] == b[first])
+        first++;
+    while (last >= first + 8 && memcmp(a + last - 8, b + last - 8, 8) == 0)
+        last -= 8;
+    while (last > first && a[last - 1] == b[last - 1])
+        last--;
+    return {first, last};
+}
+
+// Calls f(from, to, new bytes, old bytes) for what the commit changes below the old end of the
+// file, page by page, without the bytes of the area.
+template <class F> static void each_change(kvs_context &kvs, const recovery_area &area, F &&f) {
+    const kvs_pages &pages = kvs.transaction->pages;
     for (const auto &[number, page] : pages.pages) {
         const uint64_t start = uint64_t(number) * pages.page_size;
-        if (start >= limit)
+        if (start >= pages.old_size)
             break;
-        around(start, std::min(start + pages.page_size, limit), area.off, area.end(),
-               [&](uint64_t from, uint64_t to) { f(from, to, page.data() + (from - start)); });
+        around(start, std::min(start + pages.page_size, pages.old_size), area.off, area.end(),
+               [&](uint64_t from, uint64_t to) {
+                   const uint8_t *changed = page.data() + (from - start);
+                   kvs_parse_data(*kvs.file, from, to - from, [&](const uint8_t *old) {
+                       const auto [first, last] = difference(changed, old, to - from);
+                       if (first < last)
+                           f(from + first, from + last, changed + first, old + first);
+                   });
+               });
     }
 }
 
 static saved_bytes save_old(kvs_context &kvs, const recovery_area &area) {
     saved_bytes saved(*kvs.file);
-    const kvs_pages &pages = kvs.transaction->pages;
-    each_change(pages, pages.old_size, area, [&](uint64_t from, uint64_t to, const uint8_t *) {
-        kvs_parse_data(*kvs.file, from, to - from,
-                       [&](const uint8_t *old) { saved.entry(from, old, to - from); });
+    each_change(kvs, area, [&](uint64_t from, uint64_t to, const uint8_t *, const uint8_t *old) {
+        saved.entry(from, old, to - from);
     });
     return saved;
 }
@@ -384,11 +412,22 @@ static void arm(kvs_context &kvs) {
 
 static void write_pages(kvs_context &kvs, const recovery_area &area) {
     const kvs_pages &pages = kvs.transaction->pages;
-    if (kvs.file->size() < pages.size())
-        kvs.file->grow(pages.size());
-    each_change(pages, pages.size(), area, [&](uint64_t from, uint64_t to, const uint8_t *bytes) {
-        kvs.file->write(from, bytes, to - from);
-    });
+    kvs_storage &file = *kvs.file;
+    if (file.size() < pages.size())
+        file.grow(pages.size());
+    each_change(kvs, area,
+                [&](uint64_t from, uint64_t to, const uint8_t *changed, const uint8_t *) {
+                    file.write(from, changed, to - from);
+                });
+    // Behind the old end.
+    for (auto at = pages.pages.lower_bound(pages.old_size / pages.page_size);
+         at != pages.pages.end(); ++at) {
+        const uint64_t start = uint64_t(at->first) * pages.page_size;
+        const uint64_t from = std::max(start, pages.old_size);
+        const uint64_t to = std::min(start + pages.page_size, pages.size());
+        if (from < to)
+            file.write(from, at->second.data() + (from - start), to - from);
+    }
 }
 
 // Without flushes a crash is not survived. A failed write is undone all the same.
@@ -398,13 +437,8 @@ static void write_pages_nosync(kvs_context &kvs) {
         write_pages(kvs, {});
     } catch (const kvs_failure &) {
         kvs_result([&] {
-            size_t at = 0;
-            each_change(kvs.transaction->pages, kvs.transaction->pages.old_size, {},
-                        [&](uint64_t from, uint64_t to, const uint8_t *) {
-                            at += 8;
-                            kvs.file->write(from, saved.bytes.data() + at, to - from);
-                            at += to - from;
-                        });
+            for (const saved_entry &e : entries_of(kvs, saved.bytes.data(), saved.bytes.size()))
+                kvs.file->write(e.at, e.old, e.len);
         });
         throw;
     }

@@ -39,7 +39,7 @@ struct test_disk {
 
     void touch(size_t from, size_t to) {
         dirty.resize(memory.size() / 4);
-        std::fill(dirty.begin() + from / 4, dirty.begin() + to / 4, true);
+        std::fill(dirty.begin() + from / 4, dirty.begin() + (to + 3) / 4, true);
     }
     void save(size_t word) {
         const size_t at = 4 * word;

@@ -140,32 +140,76 @@ int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
     return result == 0 ? count : -1;
 }
 
-// Copies one chain after the other, so that the callback runs without any lock on records.
+// Holds some neighbouring chains for reading, with one file lock for all.
+class chains_guard {
+  public:
+    chains_guard(kvs_context &kvs, int first, int count)
+        : kvs(kvs), offset(chain_lock(first)), len(4 * uint64_t(count)),
+          covered(kvs.allrecord_count || kvs.transaction) {
+        if (!covered && kvs_brlock(kvs, offset, F_RDLCK, F_SETLKW, false, len) != 0)
+            throw kvs_failure();
+    }
+    chains_guard(const chains_guard &) = delete;
+    ~chains_guard() {
+        if (!covered)
+            kvs_brlock(kvs, offset, F_UNLCK, F_SETLKW, false, len);
+    }
+
+  private:
+    kvs_context &kvs;
+    const uint64_t offset, len;
+    const bool covered;
+};
+
+namespace {
+
+struct copied_records {
+    std::vector<record> headers;
+    std::vector<uint8_t> bytes; // key and value of each
+
+    void add_chain(kvs_context &kvs, int chain) {
+        kvs_each_in_chain(kvs, chain, [&](const kvs_place &place) {
+            if (place.rec.magic == dead_magic)
+                return false;
+            headers.push_back(place.rec);
+            const size_t len = size_t(place.rec.key_len) + place.rec.data_len;
+            kvs_parse_data(kvs.data(), place.off + sizeof(record), len,
+                           [&](const uint8_t *at) { bytes.insert(bytes.end(), at, at + len); });
+            return false;
+        });
+    }
+};
+
+} // namespace
+
+// Copies some chains at a time, so that the callback runs without any lock on records. The number
+// follows their size. A chain that the handle holds already has to be locked by itself, or our
+// release would free it.
 int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn) {
+    constexpr size_t small = 16384, large = 262144;
     int count = 0;
     const int result = kvs_result([&] {
         transaction_lock_guard lock(*kvs, F_RDLCK);
         counted running(kvs->traverse_read);
-        std::vector<record> records;
-        for (int chain = 0; (chain = next_chain(*kvs, chain)) < int(kvs->hash_size); chain++) {
-            records.clear();
-            std::vector<uint8_t> bytes;
-            {
+        const int chains = kvs->hash_size;
+        copied_records copied;
+        for (int chain = 0, run = 1; (chain = next_chain(*kvs, chain)) < chains;) {
+            copied.headers.clear();
+            copied.bytes.clear();
+            if (kvs->chains.empty()) {
+                run = std::min(run, chains - chain);
+                chains_guard held(*kvs, chain, run);
+                for (int end = chain + run; chain < end; chain++)
+                    copied.add_chain(*kvs, chain);
+                run = copied.bytes.size() < small   ? run * 2
+                      : copied.bytes.size() > large ? std::max(run / 2, 1)
+                                                    : run;
+            } else {
                 kvs_chain_guard held(*kvs, chain, F_RDLCK);
-                kvs_storage &data = kvs->data();
-                kvs_each_in_chain(*kvs, chain, [&](const kvs_place &place) {
-                    if (place.rec.magic == dead_magic)
-                        return false;
-                    records.push_back(place.rec);
-                    const size_t len = size_t(place.rec.key_len) + place.rec.data_len;
-                    kvs_parse_data(data, place.off + sizeof(record), len, [&](const uint8_t *at) {
-                        bytes.insert(bytes.end(), at, at + len);
-                    });
-                    return false;
-                });
+                copied.add_chain(*kvs, chain++);
             }
-            const uint8_t *at = bytes.data();
-            for (const record &rec : records) {
+            const uint8_t *at = copied.bytes.data();
+            for (const record &rec : copied.headers) {
                 count++;
                 const KVS_DATA key(at, rec.key_len), value(at + rec.key_len, rec.data_len);
                 at += key.dsize + value.dsize;
