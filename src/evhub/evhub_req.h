@@ -76,6 +76,7 @@ int fncall_recv(evhub_req *req, int &perrno);
 evhub_req *evhub_req_make(HMEM_CTX *ctx, evhub_place place);
 void evhub_req_set_state(evhub_req *req, void *state);
 void *evhub_req_get_state(evhub_req *req);
+bool evhub_req_will_call_back(const evhub_req *req); // in progress, or ended and not yet told
 
 template <class S> evhub_req *_evhub_req_create(HMEM_CTX *ctx, S *&state, evhub_place place) {
     evhub_req *req = evhub_req_make(ctx, place);

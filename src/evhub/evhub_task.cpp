@@ -1,7 +1,5 @@
 #include "evhub/evhub_task.h"
 
-bool evhub_req_will_call_back(const evhub_req *req);
-
 // When `sub` ends, the operation goes on.
 static void wake_after(evhub_req *sub, evhub_req *waiting) {
     evhub_req_set_callback(sub, [waiting](evhub_req *) { evhub_req_resume(waiting); });

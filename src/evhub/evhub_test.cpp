@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/frame.h"
+#include "base/util_str.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
 
@@ -169,6 +170,32 @@ TEST_P(loop, signals_are_counted_and_end_the_wait) {
     EXPECT_EQ(errno, EINVAL);
 }
 
+// The child must neither change what its parent waits for nor miss a signal of its own.
+TEST_P(loop, goes_on_in_a_child) {
+    pipe_pair pipe;
+    const auto handler = [&](auto...) { note("read"); };
+    _evhub_add_fd(ev, frame, pipe.fd[0], EVHUB_FD_READ, handler, "handler");
+    _evhub_add_signal(
+        ev, frame, SIGUSR1, 0, [&](auto...) { note("signal"); }, "signal");
+    const pid_t child = sys_fork();
+    if (child == 0) {
+        alarm(10);
+        _evhub_add_timer(
+            ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
+        while (log.empty())
+            _evhub_loop_once(ev);
+        pipe.write();
+        while (log.size() < 12)
+            _evhub_loop_once(ev);
+        _exit(log == "signal read " ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    turns(1);
+    EXPECT_EQ(log, "read ");
+}
+
 TEST(signals, none_is_lost_when_the_ring_is_full) {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
@@ -214,6 +241,26 @@ TEST(contexts, backends_by_name) {
     v3_evhub_context_init(frame);
     EXPECT_EQ(evhub_backend_list().size(), 4u);
     EXPECT_EQ(_evhub_loop_once(evhub_context_init(frame)), -1); // "v3": nothing would end the wait
+}
+
+TEST(contexts, standard_does_without_epoll_when_it_must) {
+    hmem_frame frame;
+    std::string messages;
+    evhub_context *ev = evhub_context_init_byname(frame, "standard");
+    evhub_set_debug(ev, [&](evhub_debug_level level, const char *format, va_list args) {
+        if (level == EVHUB_DEBUG_FATAL)
+            messages += vformat_string(format, args);
+    });
+    int calls = 0;
+    unique_fd file(open("/proc/self/exe", O_RDONLY | O_CLOEXEC)); // epoll takes no files
+    _evhub_add_fd(
+        ev, frame, file.get(), EVHUB_FD_READ, [&](auto...) { calls++; }, "read");
+    for (int i = 1; i <= 2; i++) {
+        EXPECT_EQ(_evhub_loop_once(ev), 0);
+        EXPECT_EQ(calls, i);
+    }
+    EXPECT_EQ(messages,
+              "EPOLL_CTL_ADD failed (Operation not permitted) - falling back to select()\n");
 }
 
 static std::string abort_reason;

@@ -44,13 +44,15 @@ static evhub_task open_socket_out_op(evhub_req *req, evhub_context *ev,
     for (uint32_t wait = 10000;;) {
         evhub_child sub =
             async_connect_send(req, ev, state.fd.get(), address, sockaddr_length(address));
-        evhub_req_set_endtime(sub, ev, timeval_current_ofs(0, wait));
+        const timeval next = timeval_current_ofs(0, wait);
+        evhub_req_set_endtime(sub, ev, next);
         co_await sub;
         int err = 0;
         if (async_connect_recv(sub, err) == 0 || err == EISCONN)
             co_return NT_STATUS_OK;
         if (err != EAGAIN && err != ETIMEDOUT && err != EALREADY && err != EINPROGRESS)
             co_return map_nt_error_from_unix(err);
+        co_await evhub_until(next); // a full queue of a local server is told at once
         if (wait < 250000)
             wait = wait * 3 / 2;
     }
