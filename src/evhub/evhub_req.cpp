@@ -27,8 +27,8 @@ struct evhub_req {
     uint64_t result = 0;
 };
 
-// The operation's locals free what is under way, so this must come while the request's children
-// live.
+// The operation's locals free what is under way, so this
+// must come while the request's children live.
 static void destroy_operation(evhub_req *req) {
     if (const auto operation = std::exchange(req->operation, nullptr))
         operation.destroy();

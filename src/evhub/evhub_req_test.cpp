@@ -167,6 +167,26 @@ TEST_F(requests, an_operation_can_be_freed_after_any_turn) {
     close(fd[1]);
 }
 
+evhub_task turn_op(evhub_req *, evhub_context *, nothing &, evhub_queue *queue) {
+    co_await evhub_turn(queue);
+    co_return 0;
+}
+
+TEST_F(requests, a_turn_that_comes_after_the_end_time) {
+    evhub_queue *queue = _evhub_queue_create(frame, "queue");
+    evhub_queue_stop(queue);
+    evhub_req *late = evhub_run(frame, ev, turn_op, queue);
+    evhub_req *next = evhub_run(frame, ev, turn_op, queue);
+    evhub_req_set_endtime(late, ev, timeval_zero());
+    EXPECT_TRUE(evhub_req_poll(late, ev));
+    evhub_queue_start(queue);
+    turns(1); // its turn has come, and nobody is there to take it
+    EXPECT_EQ(evhub_req_simple_recv_ntstatus(late), NT_STATUS_IO_TIMEOUT);
+    hmem_free(late);
+    EXPECT_TRUE(evhub_req_poll(next, ev));
+    EXPECT_EQ(evhub_req_simple_recv_ntstatus(next), NT_STATUS_OK);
+}
+
 evhub_task at_once_op(evhub_req *, evhub_context *, nothing &, int result) { co_return result; }
 
 evhub_task outer_op(evhub_req *req, evhub_context *ev, nothing &, int result) {

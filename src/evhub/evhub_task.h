@@ -14,12 +14,10 @@
 //
 // Rules for operations:
 // - Arguments are copies; references, std::string_view and const char * do not compile. Buffers
-// that
-//   the caller keeps are pointers.
+//   that the caller keeps are pointers.
 // - Each path ends with co_return, of 0, an errno value or an NTSTATUS. errno may be 0: give a
 //   fallback then, or the failure reads as success.
-// - It never frees its own request, calls no synchronous form, and awaits only requests that it
-// owns.
+// - It never frees its own request, calls no synchronous form, and awaits only its own requests.
 // - Results lie in the state record; keep nothing else there but descriptors that outlive it.
 // - What lies on hmem_tos() dies at the next co_await; no hmem_frame stays open across one.
 // - After each co_await look again at what others may have changed.

@@ -143,8 +143,8 @@ bool interpret_netmask(sockaddr_storage &mask, const sockaddr_storage &address,
            fail("can't apply netmask value " + std::to_string(bits) + " from " + text);
 }
 
-// One entry of the setting "interfaces": a name or pattern, an address, or an address with its
-// mask.
+// One entry of the setting "interfaces": a name or pattern,
+// an address, or an address with its mask.
 static void interpret_interface(const std::string &token) {
     bool matched = false;
     for (const iface_struct &iface : probed_iface_list)
