@@ -179,6 +179,51 @@ TEST_F(Accounts, OtherBackends) {
         << out;
 }
 
+TEST_F(Accounts, TextFile) {
+    const std::string path = T + "/private/pw", hashes = "games:5:" + std::string(32, 'X') +
+                                                         ":A4F49C406510BDCAB6824EE7C30FD852:";
+    configure("  passdb backend = credtable:" + path + "\n");
+    expect("-D 0 -s -a games", 0,
+           "startsmbfilepwent_internal: file " + path +
+               " did not exist. File successfully created.\nAdded user games.\n");
+    const std::string line = content(path), time = line.substr(line.find("LCT-"));
+    EXPECT_EQ(line, hashes + "[U          ]:" + time);
+    EXPECT_EQ(time.size(), 14u);
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
+    expect("-D 0 -d games", 0, "Disabled user games.\n");
+    EXPECT_EQ(content(path), hashes + "[DU         ]:" + time);
+
+    configure("  lanman auth = yes\n  passdb backend = credtable:" + path + "\n");
+    expect("-D 0 -s games", 0, "");
+    EXPECT_TRUE(content(path).starts_with("games:5:E52CAC67419A9A224A3B108F3FA6CB6D:"));
+    expect("-D 0 -x games", 0, "Deleted user games.\n");
+    EXPECT_EQ(content(path), "");
+}
+
+// Additions, changes and deletions of one text file, none of which may undo another.
+TEST_F(Accounts, TextFileManyAtOnce) {
+    configure("  passdb backend = credtable:" + T + "/private/pw\n");
+    const auto all = [&](const std::string &option, const std::string &answer) {
+        std::vector<pid_t> running;
+        for (size_t i = 0; i < users.size(); i++)
+            running.push_back(
+                start("-D 0 -s " + (i % 2 ? option : "-a") + " " + users[i], users[i]));
+        for (size_t i = 0; i < users.size(); i++) {
+            EXPECT_EQ(wait_for(running[i]), 0) << content(T + "/out-" + users[i]);
+            if (i % 2) {
+                EXPECT_TRUE(content(T + "/out-" + users[i]).ends_with(answer + users[i] + ".\n"));
+            }
+        }
+    };
+    all("-a", "Added user ");
+    all("-d", "Disabled user ");
+    const std::string before = content(T + "/private/pw");
+    EXPECT_EQ(std::count(before.begin(), before.end(), '\n'), 10) << before;
+    all("-x", "Deleted user ");
+    const std::string after = content(T + "/private/pw");
+    EXPECT_EQ(std::count(after.begin(), after.end(), '\n'), 5) << after;
+}
+
 TEST_F(Accounts, FilesThatAreNotOurs) {
     const std::string path = T + "/private/passdb.kvs";
     std::ofstream(path) << "hello\n";

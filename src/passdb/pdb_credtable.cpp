@@ -1,8 +1,537 @@
-// The text password file as a backend.
-#include "passdb/pdb.h"
+// The text password file as a backend: accounts of Unix users, each with its hashes, flags and the
+// time of its last password change. Everything else follows from the Unix user.
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/time.h>
 
-static NTSTATUS init(pdb_methods *&, const char *) { return NT_STATUS_NOT_IMPLEMENTED; }
+#include "base/frame.h"
+#include "base/nterr.h"
+#include "base/signals.h"
+#include "base/sysfile.h"
+#include "base/system.h"
+#include "base/util_str.h"
+#include "config/loadparm.h"
+#include "passdb/admin_script.h"
+#include "passdb/cred_table.h"
+#include "passdb/local_domain.h"
+#include "passdb/log.h"
+#include "passdb/machine_sid.h"
+#include "passdb/pdb.h"
+#include "security/util_sid.h"
+
+namespace {
+
+// ---- the lock: the first byte of the file, shared by readers
+
+bool do_file_lock(int fd, int type) {
+    alarm_flag = 0;
+    const signal_handler before = CatchSignal(SIGALRM, alarm_handler);
+    // Again and again: an alarm just before the wait begins would be lost.
+    const itimerval limit{{0, 100000}, {5, 0}}, none{};
+    setitimer(ITIMER_REAL, &limit, nullptr);
+    const bool locked = fcntl_lock(fd, F_SETLKW, 0, 1, type);
+    const int error = errno;
+    setitimer(ITIMER_REAL, &none, nullptr);
+    CatchSignal(SIGALRM, before);
+    errno = error;
+    if (!locked && alarm_flag)
+        PASSDB_LOG(0, "do_file_lock: failed to %s file.\n", type == F_UNLCK ? "unlock" : "lock");
+    return locked;
+}
+
+bool pw_file_lock(int fd, int type) {
+    const bool locked = do_file_lock(fd, type);
+    if (!locked)
+        PASSDB_LOG(10, "pw_file_lock: locking file failed, error = %s.\n", strerror(errno));
+    return locked;
+}
+
+bool pw_file_unlock(int fd) {
+    const bool unlocked = do_file_lock(fd, F_UNLCK);
+    if (!unlocked)
+        PASSDB_LOG(10, "pw_file_unlock: unlocking file failed, error = %s.\n", strerror(errno));
+    return unlocked;
+}
+
+// ---- the open file
+
+enum class access { read, change, update }; // update makes a missing file, and so does read
+
+// The file's text, and as long as it is open for changes its descriptor and its lock. The lock
+// vanishes with any descriptor of the file that the process closes: open it once at a time.
+struct password_file {
+    unique_fd fd;
+    secret text;
+    size_t next = 0; // the line to read
+
+    password_file() = default;
+    password_file(password_file &&) = default;
+    ~password_file();
+};
+
+void endsmbfilepwent(password_file &file) {
+    if (!file.fd)
+        return;
+    pw_file_unlock(file.fd.get());
+    file.fd.reset();
+    PASSDB_LOG(7, "endsmbfilepwent_internal: closed password file.\n");
+}
+
+password_file::~password_file() {
+    const int error = errno;
+    endsmbfilepwent(*this);
+    errno = error;
+}
+
+// -1 and EEXIST when another process made the file meanwhile.
+int open_or_create(const std::string &path, access mode) {
+    PASSDB_LOG(10, "startsmbfilepwent_internal: opening file %s\n", path.c_str());
+    int fd = open_state_file(path, mode == access::read ? O_RDONLY : O_RDWR, 0, state_file::store);
+    if (fd != -1)
+        return fd;
+    if (errno != ENOENT || mode == access::change) {
+        PASSDB_LOG(0, "startsmbfilepwent_internal: unable to open file %s. Error was: %s\n",
+                   path.c_str(), strerror(errno));
+        return -1;
+    }
+    fd = open_state_file(path, O_RDWR | O_CREAT | O_EXCL, 0600, state_file::store);
+    if (fd != -1)
+        PASSDB_LOG(0,
+                   "startsmbfilepwent_internal: file %s did not exist. File successfully "
+                   "created.\n",
+                   path.c_str());
+    else if (errno != EEXIST)
+        PASSDB_LOG(0,
+                   "startsmbfilepwent_internal: file %s did not exist. Couldn't create new one. "
+                   "Error was: %s\n",
+                   path.c_str(), strerror(errno));
+    return fd;
+}
+
+bool load(password_file &file) {
+    struct stat status;
+    if (fstat(file.fd.get(), &status) != 0)
+        return false;
+    file.text = secret(size_t(status.st_size));
+    errno = EIO;
+    return sys_pread(file.fd.get(), file.text.data(), file.text.size(), 0) == status.st_size;
+}
+
+// None and errno when the file can't be had.
+std::optional<password_file> startsmbfilepwent(const std::string &path, access mode) {
+    const auto failed = [&](const char *format) {
+        const std::string message = format_string(format, path.c_str(), strerror(errno));
+        PASSDB_LOG(0, "startsmbfilepwent_internal: %s", message.c_str());
+        return std::nullopt;
+    };
+    if (path.empty()) {
+        PASSDB_LOG(0, "startsmbfilepwent: No SMB password file set\n");
+        errno = ENOENT;
+        return {};
+    }
+    for (int attempt = 0; attempt < 5; attempt++) {
+        password_file file;
+        file.fd.reset(open_or_create(path, mode));
+        if (!file.fd && errno == EEXIST)
+            continue;
+        if (!file.fd)
+            return {};
+        if (!pw_file_lock(file.fd.get(), mode == access::read ? F_RDLCK : F_WRLCK))
+            return failed("unable to lock file %s. Error was %s\n");
+        if (mode != access::read) {
+            // Whoever deletes an account puts a new file in the place of this one.
+            struct stat there, here;
+            if (stat(path.c_str(), &there) != 0)
+                return failed("unable to stat file %s. Error was %s\n");
+            if (fstat(file.fd.get(), &here) != 0)
+                return failed("unable to fstat file %s. Error was %s\n");
+            if (there.st_ino != here.st_ino || there.st_dev != here.st_dev)
+                continue;
+        }
+        if (fchmod(file.fd.get(), 0600) != 0)
+            return failed("failed to set 0600 permissions on password file %s. Error was %s\n.");
+        if (!load(file))
+            return failed("unable to read file %s. Error was %s\n");
+        if (mode == access::read)
+            endsmbfilepwent(file);
+        return file;
+    }
+    PASSDB_LOG(0, "startsmbfilepwent_internal: too many race conditions opening file %s\n",
+               path.c_str());
+    errno = EAGAIN;
+    return {};
+}
+
+// The next line that is neither empty nor a comment, with its newline; none at the end.
+std::string_view next_line(password_file &file, const char *operation) {
+    for (;;) {
+        const auto rest = file.text.text().substr(file.next);
+        const size_t newline = rest.find('\n');
+        const auto line = rest.substr(0, newline == rest.npos ? newline : newline + 1);
+        file.next += line.size();
+        if (line.empty())
+            PASSDB_LOG(4, "%s: end of file reached\n", operation);
+        if (!line.starts_with('#') && !line.starts_with('\n'))
+            return line.substr(0, CRED_TABLE_LINE_MAX);
+        PASSDB_LOG(6, "%s: skipping comment or blank line\n", operation);
+    }
+}
+
+std::optional<cred_table> getsmbfilepwent(password_file &file) {
+    for (;;) {
+        const auto line = next_line(file, "getsmbfilepwent");
+        if (line.empty())
+            return {};
+        std::string problem;
+        auto entry = parse_credtable_line(line, problem);
+        if (!problem.empty())
+            PASSDB_LOG(0, "getsmbfilepwent: %s", problem.c_str());
+        if (!entry)
+            continue;
+        PASSDB_LOG(5, "getsmbfilepwent: returning passwd entry for user %s, uid %ld\n",
+                   entry->name.c_str(), long(entry->uid));
+        return entry;
+    }
+}
+
+// ---- accounts and entries
+
+bool build_smb_pass(cred_table &entry, const samu *user) {
+    entry = {};
+    const uint32_t rid = pdb_get_user_rid(user);
+    if (rid == RID_GUEST) {
+        const std::string name = lp_guestaccount();
+        const auto guest = getpwnam_alloc(name);
+        if (!guest) {
+            PASSDB_LOG(0, "Could not find guest account via getpwnam()! (%s)\n", name.c_str());
+            return false;
+        }
+        entry.uid = guest->pw_uid;
+    } else if (pdb_get_init_flags(user, SAMU_USER_SID) != SAMU_VALUE_DEFAULT) {
+        if (!algorithmic_pdb_rid_is_user(rid)) {
+            PASSDB_LOG(0, "build_sam_pass: Failing attempt to store user with non-uid based user "
+                          "RID. \n");
+            return false;
+        }
+        entry.uid = algorithmic_pdb_user_rid_to_uid(rid);
+    }
+    entry.name = user->username;
+    entry.lm_hash = user->lm_pw;
+    entry.nt_hash = user->nt_pw;
+    entry.acct_ctrl = uint16_t(user->acct_ctrl);
+    entry.pass_last_set_time = user->pass_last_set_time;
+    return true;
+}
+
+// The SID follows from the Unix user, not from the user id in the line.
+bool build_sam_account(samu *user, const cred_table &entry) {
+    const auto unix_user = Get_Pwnam_alloc(entry.name);
+    if (!unix_user) {
+        PASSDB_LOG(0,
+                   "build_sam_account: credtable database is corrupt!  username %s with uid %u is "
+                   "not in unix passwd database!\n",
+                   entry.name.c_str(), entry.uid);
+        return false;
+    }
+    const time_t time = entry.pass_last_set_time;
+    return NT_STATUS_IS_OK(samu_set_unix(user, unix_user)) &&
+           pdb_set_nt_passwd(user, entry.nt_hash.bytes(), SAMU_VALUE_SET) &&
+           pdb_set_lanman_passwd(user, entry.lm_hash.bytes(), SAMU_VALUE_SET) &&
+           pdb_set_acct_ctrl(user, entry.acct_ctrl, SAMU_VALUE_SET) &&
+           pdb_set_pass_last_set_time(user, time, SAMU_VALUE_SET) &&
+           pdb_set_pass_can_change_time(user, time, SAMU_VALUE_SET);
+}
+
+// ---- the backend
+
+struct credtable_methods final : pdb_methods {
+    std::string path;
+
+    explicit credtable_methods(const std::string &path) : path(path) { name = "credtable"; }
+
+    NTSTATUS getsampwnam(samu *user, const std::string &name) override;
+    NTSTATUS getsampwsid(samu *user, const dom_sid &sid) override;
+    NTSTATUS add_sam_account(samu *user) override { return add_smbfilepwd_entry(user); }
+    NTSTATUS update_sam_account(samu *user) override;
+    NTSTATUS delete_sam_account(samu *user) override { return del_smbfilepwd_entry(user); }
+    NTSTATUS rename_sam_account(samu *user, const std::string &new_name) override;
+    bool search_users(pdb_search *search, uint32_t acct_ctrl) override;
+
+  private:
+    template <class Match> NTSTATUS find(const char *operation, samu *user, Match match);
+    NTSTATUS add_smbfilepwd_entry(samu *user);
+    bool mod_smbfilepwd_entry(const cred_table &entry);
+    bool write_change(const password_file &file, size_t offset, const secret &text);
+    NTSTATUS del_smbfilepwd_entry(samu *user);
+};
+
+// The first entry that matches decides.
+template <class Match>
+NTSTATUS credtable_methods::find(const char *operation, samu *user, Match match) {
+    auto file = startsmbfilepwent(path, access::read);
+    if (!file) {
+        PASSDB_LOG(0, "Unable to open passdb database.\n");
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    while (const auto entry = getsmbfilepwent(*file))
+        if (match(*entry)) {
+            PASSDB_LOG(10, "%s (credtable): found by name: %s\n", operation, entry->name.c_str());
+            return build_sam_account(user, *entry) ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
+        }
+    return NT_STATUS_UNSUCCESSFUL;
+}
+
+NTSTATUS credtable_methods::getsampwnam(samu *user, const std::string &name) {
+    PASSDB_LOG(10, "getsampwnam (credtable): search by name: %s\n", name.c_str());
+    return find("getsampwnam", user,
+                [&](const cred_table &entry) { return strequal(entry.name, name); });
+}
+
+NTSTATUS credtable_methods::getsampwsid(samu *user, const dom_sid &sid) {
+    PASSDB_LOG(10, "credtable_getsampwrid: search by sid: %s\n", dom_sid_string(sid).c_str());
+    uint32_t rid;
+    if (!sid_peek_check_rid(get_global_sam_sid(), sid, rid))
+        return NT_STATUS_UNSUCCESSFUL;
+    if (rid != RID_GUEST)
+        return find("getsampwrid", user, [&](const cred_table &entry) {
+            return algorithmic_pdb_uid_to_user_rid(entry.uid) == rid;
+        });
+    const std::string guest = lp_guestaccount();
+    if (!guest.empty())
+        return getsampwnam(user, guest);
+    PASSDB_LOG(1, "Guest account not specfied!\n");
+    return NT_STATUS_UNSUCCESSFUL;
+}
+
+// ---- changing a line in its place
+
+bool credtable_methods::write_change(const password_file &file, size_t offset, const secret &text) {
+    // Someone with an editor does not ask for the lock: are the line and its fields still there?
+    const size_t start = offset - 1;
+    secret now(text.size() + 1);
+    if (sys_pread(file.fd.get(), now.data(), now.size(), off_t(start)) != ssize_t(now.size())) {
+        PASSDB_LOG(0, "mod_smbfilepwd_entry: read fail on file %s.\n", path.c_str());
+        return false;
+    }
+    if (now.text() != file.text.text().substr(start, now.size())) {
+        PASSDB_LOG(0, "mod_smbfilepwd_entry: check on passwd file %s failed.\n", path.c_str());
+        return false;
+    }
+    if (sys_pwrite(file.fd.get(), text.c_str(), text.size(), off_t(offset)) !=
+        ssize_t(text.size())) {
+        PASSDB_LOG(0, "mod_smbfilepwd_entry: write failed in passwd file %s\n", path.c_str());
+        return false;
+    }
+    return true;
+}
+
+bool credtable_methods::mod_smbfilepwd_entry(const cred_table &entry) {
+    auto file = startsmbfilepwent(path, access::change);
+    if (!file) {
+        PASSDB_LOG(0, "mod_smbfilepwd_entry: unable to open file %s\n", path.c_str());
+        return false;
+    }
+    for (;;) {
+        const auto line = next_line(*file, "mod_smbfilepwd_entry");
+        if (line.empty()) {
+            PASSDB_LOG(2,
+                       "Cannot update entry for user %s, as they don't exist in the credtable "
+                       "file!\n",
+                       entry.name.c_str());
+            return false;
+        }
+        const auto name = credtable_line_name(line);
+        if (!name)
+            PASSDB_LOG(0, "mod_smbfilepwd_entry: malformed password entry (no :)\n");
+        if (!name || !strequal(*name, entry.name))
+            continue;
+
+        PASSDB_LOG(6, "mod_smbfilepwd_entry: entry exists for user %s\n", entry.name.c_str());
+        std::string problem;
+        const auto change = change_credtable_line(line, entry, problem);
+        if (!change) {
+            PASSDB_LOG(0, "mod_smbfilepwd_entry: %s", problem.c_str());
+            return false;
+        }
+        const size_t start = size_t(line.data() - file->text.c_str());
+        return write_change(*file, start + change->offset, change->text);
+    }
+}
+
+NTSTATUS credtable_methods::update_sam_account(samu *user) {
+    cred_table entry;
+    if (!build_smb_pass(entry, user)) {
+        PASSDB_LOG(0, "credtable_update_sam_account: build_smb_pass failed!\n");
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    if (!mod_smbfilepwd_entry(entry)) {
+        PASSDB_LOG(0, "credtable_update_sam_account: mod_smbfilepwd_entry failed!\n");
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    return NT_STATUS_OK;
+}
+
+// ---- adding and deleting lines
+
+// Would the name read back from a line as it is?
+bool fits_a_line(const std::string &name, const secret &line) {
+    return !name.empty() && !name.starts_with('#') && line.size() <= CRED_TABLE_LINE_MAX &&
+           std::none_of(name.begin(), name.end(),
+                        [](unsigned char c) { return c == ':' || c < ' ' || c == 0x7f; });
+}
+
+NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
+    cred_table entry;
+    if (!build_smb_pass(entry, user))
+        return NT_STATUS_UNSUCCESSFUL;
+    secret line = format_new_credtable_entry(entry);
+    if (!fits_a_line(entry.name, line))
+        return NT_STATUS_INVALID_PARAMETER;
+
+    auto file = startsmbfilepwent(path, access::update);
+    if (!file) {
+        const int error = errno;
+        PASSDB_LOG(0, "add_smbfilepwd_entry: unable to open file.\n");
+        return map_nt_error_from_unix(error);
+    }
+    while (const auto other = getsmbfilepwent(*file))
+        if (strequal(other->name, entry.name)) {
+            PASSDB_LOG(0, "add_smbfilepwd_entry: entry with name %s already exists\n",
+                       entry.name.c_str());
+            return NT_STATUS_USER_EXISTS;
+        }
+
+    if (!file->text.empty() && !file->text.text().ends_with('\n'))
+        line = join_secrets({"\n", line.text()});
+    const auto end = off_t(file->text.size());
+    errno = ENOSPC; // what a write that ends early doesn't say
+    const ssize_t written = sys_pwrite(file->fd.get(), line.c_str(), line.size(), end);
+    if (written == ssize_t(line.size()))
+        return NT_STATUS_OK;
+    const int error = errno;
+    PASSDB_LOG(0,
+               "add_smbfilepwd_entry(write): %d Failed to add entry for user %s to file %s. Error "
+               "was %s\n",
+               int(written), entry.name.c_str(), path.c_str(), strerror(error));
+    if (ftruncate(file->fd.get(), end) != 0)
+        PASSDB_LOG(
+            0,
+            "add_smbfilepwd_entry: ERROR failed to ftruncate file %s. Error was %s. Password "
+            "file may be corrupt ! Please examine by hand !\n",
+            path.c_str(), strerror(errno));
+    return map_nt_error_from_unix(error);
+}
+
+// The other entries go into a new file, which takes the place of this one. Lines that are no
+// entries are gone afterwards.
+NTSTATUS credtable_methods::del_smbfilepwd_entry(samu *user) {
+    auto file = startsmbfilepwent(path, access::update);
+    if (!file) {
+        PASSDB_LOG(0, "del_smbfilepwd_entry: unable to open file %s.\n", path.c_str());
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    const std::string copy_path = path + "." + std::to_string(sys_getpid());
+    unlink(copy_path.c_str()); // left by a process that was killed; the lock keeps others away
+    const unique_fd copy(
+        open_state_file(copy_path, O_WRONLY | O_CREAT | O_EXCL, 0600, state_file::store));
+    if (!copy) {
+        PASSDB_LOG(0, "del_smbfilepwd_entry: unable to open file %s.\n", path.c_str());
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    const auto failed = [&] {
+        unlink(copy_path.c_str());
+        return NT_STATUS_UNSUCCESSFUL;
+    };
+
+    while (const auto entry = getsmbfilepwent(*file)) {
+        if (strequal(entry->name, user->username)) {
+            PASSDB_LOG(10, "del_smbfilepwd_entry: found entry with name %s - deleting it.\n",
+                       entry->name.c_str());
+            continue;
+        }
+        const secret line = format_new_credtable_entry(*entry);
+        if (!write_all(copy.get(), line.c_str(), line.size())) {
+            PASSDB_LOG(0,
+                       "del_smbfilepwd_entry(write): Failed to copy entry for user %s to file %s. "
+                       "Error was %s\n",
+                       entry->name.c_str(), copy_path.c_str(), strerror(errno));
+            return failed();
+        }
+    }
+    if (fsync(copy.get()) != 0) {
+        PASSDB_LOG(0, "del_smbfilepwd_entry: Failed to flush file %s. Error was %s\n",
+                   copy_path.c_str(), strerror(errno));
+        return failed();
+    }
+    if (rename(copy_path.c_str(), path.c_str()) != 0) {
+        PASSDB_LOG(0, "del_smbfilepwd_entry: Failed to rename file %s. Error was %s\n",
+                   copy_path.c_str(), strerror(errno));
+        return failed();
+    }
+    return NT_STATUS_OK;
+}
+
+// The script renames the Unix user, in between both entries are there.
+NTSTATUS credtable_methods::rename_sam_account(samu *user, const std::string &new_name) {
+    const std::string script = lp_renameuser_script();
+    if (script.empty())
+        return NT_STATUS_UNSUCCESSFUL;
+    hmem_frame frame;
+    samu *renamed = samu_new(frame);
+    if (!pdb_copy_sam_account(renamed, user) ||
+        !pdb_set_username(renamed, new_name, SAMU_VALUE_CHANGED))
+        return NT_STATUS_UNSUCCESSFUL;
+    const NTSTATUS status = add_smbfilepwd_entry(renamed);
+    if (!NT_STATUS_IS_OK(status))
+        return status;
+    if (run_admin_script("", script, {{"%unew", new_name}, {"%uold", user->username}}) != 0) {
+        (void)del_smbfilepwd_entry(renamed);
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+    return del_smbfilepwd_entry(user);
+}
+
+// ---- searching
+
+bool credtable_methods::search_users(pdb_search *search, uint32_t acct_ctrl) {
+    auto file = startsmbfilepwent(path, access::read);
+    if (!file) {
+        PASSDB_LOG(10, "Unable to open credtable file.\n");
+        return false;
+    }
+    std::vector<pdb_search_entry> found;
+    while (const auto entry = getsmbfilepwent(*file)) {
+        if (acct_ctrl != 0 && !(entry->acct_ctrl & acct_ctrl))
+            continue;
+        hmem_frame frame;
+        samu *user = samu_new(frame);
+        if (build_sam_account(user, *entry))
+            found.push_back({.rid = pdb_get_user_rid(user),
+                             .acct_ctrl = user->acct_ctrl,
+                             .account_name = user->username,
+                             .fullname = user->full_name,
+                             .description = user->acct_desc});
+    }
+    search->next_entry = [found = std::move(found), next = size_t(0)](auto &entry) mutable {
+        if (next == found.size())
+            return false;
+        entry = found[next++];
+        return true;
+    };
+    return true;
+}
+
+NTSTATUS pdb_init_credtable(pdb_methods *&methods, const char *location) {
+    methods = hmem_make<credtable_methods>(hmem_autofree_context(),
+                                           location ? location : lp_cred_table_file());
+    return NT_STATUS_OK;
+}
+
+} // namespace
 
 NTSTATUS pdb_credtable_init() {
-    return smb_register_passdb(PASSDB_INTERFACE_VERSION, "credtable", init);
+    return smb_register_passdb(PASSDB_INTERFACE_VERSION, "credtable", pdb_init_credtable);
 }
