@@ -6,9 +6,12 @@
 // opens FILE, prints "ready" or "fail TEXT", then answers each command line with one line: "ok",
 // "ok RESULT" or "fail TEXT". In words, %XX is a byte and x*300 is 300 times x. Messages of the
 // engine go to standard error.
+#include "base/bytes.h"
+#include "base/nterr.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap.h"
 #include "dbwrap/gencache.h"
+#include "messaging/g_lock.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -150,6 +153,43 @@ static const std::map<std::string, command> engine_commands = {
 
 static void cache(bool result) { answer(result ? "ok" : "fail"); }
 
+static void status(NTSTATUS result) {
+    NT_STATUS_IS_OK(result) ? answer("ok") : answer("fail", nt_errstr(result));
+}
+
+// Made on first use.
+static messaging_context *messages() {
+    static messaging_context *context =
+        messaging_init(nullptr, procid_self(), v3_evhub_context_init(nullptr));
+    return context;
+}
+static g_lock_ctx *locks() {
+    static g_lock_ctx *context = messages() ? g_lock_ctx_init(nullptr, messages()) : nullptr;
+    return context;
+}
+
+// Prints what comes; the ping is answered by the suite itself.
+static void listen(time_t seconds) {
+    bool over = false;
+    for (uint32_t type = 1; type < 10000; type++)
+        if (type != MSG_PING)
+            (void)!NT_STATUS_IS_OK(messaging_register(
+                messages(), &over, type,
+                [](messaging_context *, uint32_t type, const server_id &src,
+                   std::span<const uint8_t> text) {
+                    printf("message %u %d %s\n", type, int(src.pid), encode(text).c_str());
+                    fflush(stdout);
+                }));
+    evhub_context *ev = messaging_event_context(messages());
+    _evhub_add_timer(
+        ev, nullptr, timeval_current_ofs(seconds, 0),
+        [&](evhub_context *, evhub_timer *, timeval) { over = true; }, "listen");
+    while (!over)
+        _evhub_loop_once(ev);
+    for (uint32_t type = 1; type < 10000; type++)
+        messaging_deregister(messages(), type, &over);
+}
+
 // These need no FILE.
 static const std::map<std::string, command> other_commands = {
     {"cset",
@@ -165,6 +205,35 @@ static const std::map<std::string, command> other_commands = {
                                              : answer("fail");
       }}},
     {"cdel", {1, [](auto &a) { cache(gencache_del(a[0].c_str())); }}},
+    {"pid",
+     {0, [](auto &) { messages() ? answer("ok", procid_str(procid_self())) : answer("fail"); }}},
+    {"send",
+     {3,
+      [](auto &a) {
+          status(messages() ? messaging_send(messages(), interpret_pid(a[0]), atoi(a[1].c_str()),
+                                             bytes_of(a[2]))
+                            : NT_STATUS_UNSUCCESSFUL);
+      }}},
+    {"listen",
+     {1,
+      [](auto &a) {
+          if (messages())
+              listen(atol(a[0].c_str()));
+          answer(messages() ? "ok" : "fail");
+      }}},
+    {"glock",
+     {3,
+      [](auto &a) {
+          status(locks()
+                     ? g_lock_lock(locks(), a[0].c_str(), a[1] == "w" ? G_LOCK_WRITE : G_LOCK_READ,
+                                   {atol(a[2].c_str()), 0})
+                     : NT_STATUS_UNSUCCESSFUL);
+      }}},
+    {"gunlock",
+     {1,
+      [](auto &a) {
+          status(locks() ? g_lock_unlock(locks(), a[0].c_str()) : NT_STATUS_UNSUCCESSFUL);
+      }}},
 };
 
 static bool open_file(int argc, char **argv) {

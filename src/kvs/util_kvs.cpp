@@ -61,7 +61,8 @@ static void kvs_wrap_log(kvs_context *kvs, kvs_debug_level level, const char *me
     DEBUG(debuglevel, "kvs(%s): %s", printable_name(kvs), message);
 }
 
-static std::vector<kvs_wrap *> wraps;
+// Never destroyed: files are also closed at the very end of the process.
+static auto &wraps = *new std::vector<kvs_wrap *>;
 
 kvs_wrap::kvs_wrap(kvs_context *kvs, const char *name) : kvs(kvs), name(name) {
     wraps.push_back(this);

@@ -1,0 +1,92 @@
+#include "messaging/g_lock.h"
+
+#include "base/frame.h"
+#include "config/loadparm.h"
+#include "dbwrap/dbwrap.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+struct g_lock : testing::Test {
+    std::string dir = testing::TempDir() + "g_lock.XXXXXX";
+    hmem_frame frame;
+    evhub_context *ev = nullptr;
+    messaging_context *msg = nullptr;
+    g_lock_ctx *ctx = nullptr;
+
+    g_lock() {
+        alarm(60); // instead of waiting for ever
+        EXPECT_TRUE(mkdtemp(dir.data()));
+        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
+        ev = v3_evhub_context_init(frame);
+        msg = messaging_init(frame, procid_self(), ev);
+        ctx = g_lock_ctx_init(frame, msg);
+        EXPECT_TRUE(ctx);
+    }
+    ~g_lock() override { std::filesystem::remove_all(dir); }
+
+    // A child that has the lock, and gives it back or just dies after a time.
+    pid_t holder(uint32_t type, useconds_t time, bool unlocks) {
+        int ready[2];
+        EXPECT_EQ(pipe(ready), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            bool good = NT_STATUS_IS_OK(reinit_after_fork(msg, ev, false)) &&
+                        NT_STATUS_IS_OK(g_lock_lock(ctx, "L", type, {10, 0}));
+            (void)!write(ready[1], "", 1);
+            usleep(time);
+            if (unlocks)
+                good &= NT_STATUS_IS_OK(g_lock_unlock(ctx, "L"));
+            _exit(!good);
+        }
+        char byte;
+        EXPECT_EQ(read(ready[0], &byte, 1), 1);
+        close(ready[0]);
+        close(ready[1]);
+        return child;
+    }
+    static void expect_success(pid_t child) {
+        int status;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+};
+
+TEST_F(g_lock, readers_share_a_writer_waits) {
+    const pid_t one = holder(G_LOCK_READ, 50000, true), two = holder(G_LOCK_READ, 100000, true);
+    server_id found;
+    EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_OK);
+    EXPECT_EQ(found.pid, one);
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_LOCK_NOT_GRANTED);
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {10, 0}), NT_STATUS_OK);
+    expect_success(one);
+    expect_success(two);
+    int entries = 0;
+    EXPECT_EQ(g_lock_dump(ctx, "L",
+                          [&](const server_id &pid, uint32_t type) {
+                              entries++;
+                              EXPECT_EQ(pid, procid_self());
+                              EXPECT_EQ(type, G_LOCK_WRITE);
+                              return 0;
+                          }),
+              NT_STATUS_OK);
+    EXPECT_EQ(entries, 1);
+    EXPECT_EQ(g_lock_unlock(ctx, "L"), NT_STATUS_OK);
+    EXPECT_EQ(g_lock_unlock(ctx, "L"), NT_STATUS_INTERNAL_ERROR);
+    EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_NOT_FOUND);
+    EXPECT_EQ(g_lock_lock(ctx, "L", 2, {0, 0}), NT_STATUS_INVALID_PARAMETER);
+}
+
+TEST_F(g_lock, the_dead_hold_nothing) {
+    expect_success(holder(G_LOCK_WRITE, 0, false));
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_OK);
+}
+
+TEST_F(g_lock, a_damaged_record) {
+    kvs_context *kvs = kvs_find_open((dir + "/g_lock.kvs").c_str());
+    EXPECT_EQ(kvs_store_bystring(kvs, "L", std::string_view("twelve bytes"), 0), 0);
+    EXPECT_EQ(g_lock_dump(ctx, "L", [](const server_id &, uint32_t) { return 0; }),
+              NT_STATUS_INTERNAL_ERROR);
+}

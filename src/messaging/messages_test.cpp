@@ -1,0 +1,146 @@
+#include "messaging/messages.h"
+
+#include "base/bytes.h"
+#include "base/frame.h"
+#include "config/loadparm.h"
+#include "dbwrap/conn_kvs.h"
+#include "messaging/messages_local.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+TEST(messages_ndr, layout) {
+    const messaging_array one = {{2, MSG_PING, {100}, {200}, {'a', 'b', 'c'}}};
+    EXPECT_EQ(push_messaging_array(one),
+              (DATA_BLOB{1, 0, 0,   0, 2, 0, 0, 0, 2, 0, 0,   0,   100, 0,
+                         0, 0, 200, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c'}));
+    EXPECT_EQ(push_messaging_array({}), DATA_BLOB(4));
+    for (size_t len = 0; len < 6; len++) {
+        const messaging_array two = {{2, 1, {1}, {2}, DATA_BLOB(len, 'x')}, {2, 3, {4}, {5}, {}}};
+        const DATA_BLOB bytes = push_messaging_array(two);
+        EXPECT_EQ(bytes.size(), 4 + 20 + (len + 3) / 4 * 4 + 20);
+        EXPECT_EQ(pull_messaging_array(bytes), two);
+        for (size_t cut = 0; cut < bytes.size(); cut++)
+            EXPECT_FALSE(pull_messaging_array(std::span(bytes).first(cut)));
+    }
+    EXPECT_FALSE(pull_messaging_array(DATA_BLOB(100, 0xff)));
+}
+
+struct messages : testing::Test {
+    std::string dir = testing::TempDir() + "messages.XXXXXX";
+    hmem_frame frame;
+    evhub_context *ev = nullptr;
+    messaging_context *msg_ctx = nullptr;
+    std::vector<std::string> seen;
+
+    messages() {
+        alarm(60); // instead of waiting for ever
+        EXPECT_TRUE(mkdtemp(dir.data()));
+        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
+        ev = v3_evhub_context_init(frame);
+        msg_ctx = messaging_init(frame, procid_self(), ev);
+        EXPECT_TRUE(msg_ctx);
+    }
+    ~messages() override { std::filesystem::remove_all(dir); }
+
+    // Notes what comes under a name.
+    void listen(const char *name, uint32_t type, const void *owner = nullptr) {
+        EXPECT_TRUE(NT_STATUS_IS_OK(
+            messaging_register(msg_ctx, owner, type,
+                               [this, name](messaging_context *, uint32_t, const server_id &,
+                                            std::span<const uint8_t> data) {
+                                   seen.push_back(name + std::string(data.begin(), data.end()));
+                               })));
+    }
+    void run_until(size_t count) {
+        while (seen.size() < count)
+            ASSERT_EQ(_evhub_loop_once(ev), 0);
+    }
+    NTSTATUS send(uint32_t type, std::string_view text) {
+        return messaging_send(msg_ctx, procid_self(), type, bytes_of(text));
+    }
+};
+
+TEST_F(messages, come_in_order) {
+    int owner;
+    listen("old ", 5000);
+    listen("first ", 5000, &owner);
+    listen("second ", 5000, &owner); // replaces the first
+    EXPECT_EQ(send(5000, "a"), NT_STATUS_OK);
+    EXPECT_EQ(send(MSG_FLAG_LOWPRIORITY | 5000, "b"), NT_STATUS_OK);
+    run_until(4);
+    EXPECT_EQ(seen, (std::vector<std::string>{"second a", "old a", "second b", "old b"}));
+    messaging_deregister(msg_ctx, 5000, &owner);
+    EXPECT_EQ(send(5000, "c"), NT_STATUS_OK);
+    run_until(5);
+    EXPECT_EQ(seen.back(), "old c");
+}
+
+TEST_F(messages, between_processes) {
+    listen("pong ", MSG_PONG);
+    listen("levels ", MSG_DEBUGLEVEL);
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        EXPECT_TRUE(NT_STATUS_IS_OK(reinit_after_fork(msg_ctx, ev, false)));
+        (void)!write(ready[1], "", 1);
+        for (;;)
+            _evhub_loop_once(ev);
+    }
+    char byte;
+    ASSERT_EQ(read(ready[0], &byte, 1), 1);
+    EXPECT_EQ(messaging_send(msg_ctx, {child}, MSG_PING, bytes_of("hello")), NT_STATUS_OK);
+    run_until(1);
+    EXPECT_EQ(seen[0], "pong hello");
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(messaging_send(msg_ctx, {child}, MSG_PING, {}), NT_STATUS_INVALID_HANDLE);
+}
+
+TEST_F(messages, refused) {
+    for (int pid : {-1, 0, 1})
+        EXPECT_EQ(messaging_send(msg_ctx, {pid}, MSG_PING, {}), NT_STATUS_INVALID_PARAMETER);
+    // A queue that is full takes only what is important.
+    kvs_context *kvs = kvs_find_open((dir + "/messages.kvs").c_str());
+    const std::string key = message_key_pid(procid_self());
+    EXPECT_TRUE(NT_STATUS_IS_OK(messaging_kvs_store(kvs, key, messaging_array(1001))));
+    EXPECT_EQ(send(MSG_FLAG_LOWPRIORITY | 5000, "a"), NT_STATUS_INSUFFICIENT_RESOURCES);
+    EXPECT_EQ(send(5000, "a"), NT_STATUS_OK);
+}
+
+// Only those who asked for the kind; the record of a dead process goes.
+TEST_F(messages, to_all) {
+    const auto add = [&](int32_t pid, uint32_t flags) {
+        DATA_BLOB value(564);
+        const int32_t self = -1;
+        memcpy(&value[4], &pid, 4);
+        memcpy(&value[8], &self, 4);
+        memcpy(&value[560], &flags, 4);
+        hmem_frame frame;
+        db_record *rec = connections_fetch_entry(frame, -1, std::to_string(pid));
+        ASSERT_TRUE(rec);
+        EXPECT_TRUE(NT_STATUS_IS_OK(rec->store(value, 0)));
+    };
+    const pid_t dead = fork();
+    if (dead == 0)
+        _exit(0);
+    waitpid(dead, nullptr, 0);
+    add(getpid(), 0x21);
+    add(dead, 0x1);
+    listen("got ", 700);
+    int sent = 0;
+    EXPECT_TRUE(message_send_all(msg_ctx, 700, "x", 1, &sent));
+    EXPECT_EQ(sent, 2);
+    run_until(1);
+    EXPECT_TRUE(message_send_all(msg_ctx, 700, "x", 1, &sent));
+    EXPECT_EQ(sent, 1);
+    EXPECT_TRUE(message_send_all(msg_ctx, 2001, "x", 1, &sent));
+    EXPECT_EQ(sent, 0);
+    EXPECT_FALSE(message_send_all(msg_ctx, 1000, "x", 1, &sent));
+    EXPECT_FALSE(message_send_all(msg_ctx, 5000, "x", 1, &sent));
+}

@@ -1,0 +1,104 @@
+#include "messaging/packet.h"
+
+#include "base/debug.h"
+#include "base/nterr.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+struct packet_context {
+    explicit packet_context(int fd) : fd(fd) {}
+    ~packet_context() {
+        if (close(fd) != 0)
+            DEBUG(1, "packet: close failed: %s\n", strerror(errno));
+    }
+
+    const int fd;
+    DATA_BLOB in, out;
+};
+
+packet_context *packet_init(HMEM_CTX *mem_ctx, int fd) {
+    return hmem_make<packet_context>(mem_ctx, fd);
+}
+
+int packet_get_fd(packet_context *ctx) { return ctx->fd; }
+
+size_t packet_outgoing_bytes(packet_context *ctx) { return ctx->out.size(); }
+
+static NTSTATUS failed(int level, const char *what) {
+    const int why = errno;
+    DEBUG(level, "%s: %s\n", what, strerror(why));
+    return map_nt_error_from_unix(why);
+}
+
+NTSTATUS packet_fd_read(packet_context *ctx) {
+    int available;
+    if (ioctl(ctx->fd, FIONREAD, &available) == -1)
+        return failed(10, "ioctl(FIONREAD) failed");
+    if (available == 0)
+        return NT_STATUS_END_OF_FILE;
+    const size_t old = ctx->in.size();
+    ctx->in.resize(old + available);
+    const ssize_t received = recv(ctx->fd, &ctx->in[old], available, 0);
+    ctx->in.resize(old + std::max<ssize_t>(received, 0));
+    if (received < 0)
+        return failed(10, "recv failed");
+    return received == 0 ? NT_STATUS_END_OF_FILE : NT_STATUS_OK;
+}
+
+NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout) {
+    pollfd wanted{ctx->fd, POLLIN, 0};
+    const int ready =
+        poll(&wanted, 1, timeout ? int(timeout->tv_sec * 1000 + timeout->tv_usec / 1000) : -1);
+    if (ready < 0)
+        return failed(10, "select returned");
+    if (ready == 0) {
+        DEBUG(10, "select timed out\n");
+        return NT_STATUS_IO_TIMEOUT;
+    }
+    return packet_fd_read(ctx);
+}
+
+bool packet_handler(packet_context *ctx, const packet_full_req &full_req,
+                    const std::function<NTSTATUS(DATA_BLOB packet)> &callback, NTSTATUS &status) {
+    size_t length = 0;
+    if (!full_req(ctx->in, length))
+        return false;
+    if (length > ctx->in.size()) {
+        status = NT_STATUS_INTERNAL_ERROR;
+        return true;
+    }
+    const auto end = ctx->in.begin() + length;
+    DATA_BLOB packet(ctx->in.begin(), end);
+    ctx->in.erase(ctx->in.begin(), end);
+    status = callback(std::move(packet));
+    return true;
+}
+
+NTSTATUS packet_send(packet_context *ctx, std::initializer_list<std::span<const uint8_t>> pieces) {
+    for (const auto &piece : pieces)
+        ctx->out.insert(ctx->out.end(), piece.begin(), piece.end());
+    return NT_STATUS_OK;
+}
+
+NTSTATUS packet_fd_write(packet_context *ctx) {
+    const ssize_t sent = send(ctx->fd, ctx->out.data(), ctx->out.size(), MSG_NOSIGNAL);
+    if (sent == -1)
+        return failed(0, "send failed");
+    ctx->out.erase(ctx->out.begin(), ctx->out.begin() + sent);
+    return NT_STATUS_OK;
+}
+
+NTSTATUS packet_flush(packet_context *ctx) {
+    while (!ctx->out.empty()) {
+        const NTSTATUS status = packet_fd_write(ctx);
+        if (!NT_STATUS_IS_OK(status))
+            return status;
+    }
+    return NT_STATUS_OK;
+}
