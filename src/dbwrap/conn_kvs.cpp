@@ -60,7 +60,7 @@ db_record *connections_fetch_record(HMEM_CTX *mem_ctx, KVS_DATA key) {
 
 db_record *connections_fetch_entry(HMEM_CTX *mem_ctx, int32_t cnum, std::string_view name) {
     std::array<uint8_t, key_size> key{};
-    const int32_t pid = procid_self().pid;
+    const int32_t pid = procid_to_pid(procid_self());
     memcpy(key.data(), &pid, 4);
     memcpy(key.data() + 4, &cnum, 4);
     std::copy_n(name.begin(), std::min(name.size(), name_size - 1), key.begin() + 8);

@@ -24,7 +24,9 @@ struct g_lock_rec {
     uint32_t lock_type;
     int32_t pid;
     bool pending() const { return lock_type & G_LOCK_PENDING; }
-    bool exists() const { return pid == procid_self().pid || process_exists_by_pid(pid); }
+    bool exists() const {
+        return pid == procid_to_pid(procid_self()) || process_exists_by_pid(pid);
+    }
 };
 static_assert(sizeof(g_lock_rec) == 8);
 
@@ -83,7 +85,7 @@ static NTSTATUS g_lock_trylock(g_lock_ctx *ctx, const char *name, uint32_t wante
         DEBUG(10, "g_lock_parse for %s failed\n", name);
         return NT_STATUS_INTERNAL_ERROR;
     }
-    const int32_t self = procid_self().pid;
+    const int32_t self = procid_to_pid(procid_self());
     g_lock_rec *own = nullptr;
     uint32_t lock_type = wanted;
     for (g_lock_rec &entry : recs) {
@@ -133,7 +135,7 @@ static NTSTATUS g_lock_force_unlock(g_lock_ctx *ctx, const char *name, const ser
             return NT_STATUS_INTERNAL_ERROR;
         }
         const auto found = std::find_if(recs.begin(), recs.end(), [&](const g_lock_rec &entry) {
-            return entry.pid == pid.pid;
+            return entry.pid == procid_to_pid(pid);
         });
         if (found == recs.end()) {
             DEBUG(10, "g_lock_force_unlock: Lock not found\n");

@@ -58,7 +58,7 @@ TEST_F(g_lock, readers_share_a_writer_waits) {
     const pid_t one = holder(G_LOCK_READ, 50000, true), two = holder(G_LOCK_READ, 100000, true);
     server_id found;
     EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_OK);
-    EXPECT_EQ(found.pid, one);
+    EXPECT_EQ(procid_to_pid(found), one);
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_LOCK_NOT_GRANTED);
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {10, 0}), NT_STATUS_OK);
     expect_success(one);

@@ -225,7 +225,7 @@ void register_dmalloc_msgs(messaging_context *msg_ctx) {
 
 static void debug_message(messaging_context *, uint32_t, const server_id &src,
                           std::span<const uint8_t> data) {
-    const int self = procid_self().pid, sender = src.pid;
+    const int self = procid_to_pid(procid_self()), sender = procid_to_pid(src);
     if (data.empty() || data.back() != 0) {
         DEBUG(1, "Invalid debug message from pid %u to pid %u\n", sender, self);
         return;

@@ -29,8 +29,8 @@ DATA_BLOB push_messaging_array(const messaging_array &array) {
     push_number(bytes, array.size());
     for (const messaging_rec &rec : array) {
         bytes.resize((bytes.size() + 3) & ~size_t{3});
-        for (uint32_t number : {rec.msg_version, rec.msg_type, uint32_t(rec.dest.pid),
-                                uint32_t(rec.src.pid), uint32_t(rec.buf.size())})
+        for (uint32_t number : {rec.msg_version, rec.msg_type, uint32_t(procid_to_pid(rec.dest)),
+                                uint32_t(procid_to_pid(rec.src)), uint32_t(rec.buf.size())})
             push_number(bytes, number);
         bytes.insert(bytes.end(), rec.buf.begin(), rec.buf.end());
     }
@@ -56,8 +56,8 @@ std::optional<messaging_array> pull_messaging_array(std::span<const uint8_t> byt
             return std::nullopt;
         rec.msg_version = get_le32(from);
         rec.msg_type = get_le32(from + 4);
-        rec.dest.pid = get_le32(from + 8);
-        rec.src.pid = get_le32(from + 12);
+        rec.dest = {int32_t(get_le32(from + 8))};
+        rec.src = {int32_t(get_le32(from + 12))};
         rec.buf.assign(bytes.begin() + at, bytes.begin() + at + len);
         at += len;
     }
@@ -76,6 +76,7 @@ std::string print_messaging_array(const char *name, const messaging_array &array
                               "            src                      : %d\n"
                               "            buf                      : %s\n",
                               rec.msg_version, messaging_type_name(rec.msg_type), rec.msg_type,
-                              int(rec.dest.pid), int(rec.src.pid), hex_encode(rec.buf).c_str());
+                              int(procid_to_pid(rec.dest)), int(procid_to_pid(rec.src)),
+                              hex_encode(rec.buf).c_str());
     return text;
 }
