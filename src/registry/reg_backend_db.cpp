@@ -26,7 +26,7 @@ db_context *regdb_db() { return regdb; }
 static WERROR open_registry(int open_flags) {
     const std::string path = state_path("registry.kvs");
     regdb = db_open(nullptr, path.c_str(), 0, KVS_SEQNUM, O_RDWR | open_flags, 0600);
-    return regdb ? WERR_OK : ntstatus_to_werror(map_nt_error_from_unix(errno));
+    return regdb ? WERR_OK : map_werror_from_unix(errno);
 }
 
 WERROR regdb_init() {
