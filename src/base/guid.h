@@ -15,6 +15,13 @@ struct GUID {
     bool operator==(const GUID &) const = default;
 };
 
+struct policy_handle { // what a server gives out for an open object
+    uint32_t handle_type = 0;
+    GUID uuid;
+
+    bool operator==(const policy_handle &) const = default;
+};
+
 // The 16 bytes that travel: the numbers little-endian, the rest as it stands.
 using flat_guid = std::array<uint8_t, 16>;
 flat_guid smb_uuid_pack(const GUID &guid);

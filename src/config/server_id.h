@@ -1,14 +1,9 @@
 #pragma once
-// Identifies a process to the messages between processes.
-#include <cstdint>
+// The identities of processes in the messages between them.
+#include "base/server_id.h"
 #include <string>
 #include <string_view>
 #include <sys/types.h>
-
-struct server_id {
-    int32_t pid = -1; // -1: no process
-    bool operator==(const server_id &) const = default;
-};
 
 server_id procid_self();
 server_id server_id_self();

@@ -1,5 +1,66 @@
 #include "ndr/ndr_guid.h"
+#include "base/encode.h"
 #include "base/random.h"
+#include "base/util_str.h"
+#include "ndr/ndr_basic.h"
+#include "ndr/ndr_error.h"
+#include <cstring>
+
+#define GUID_FIELDS(guid)                                                                          \
+    (guid).time_low, (guid).time_mid, (guid).time_hi_and_version, (guid).clock_seq[0],             \
+        (guid).clock_seq[1], (guid).node[0], (guid).node[1], (guid).node[2], (guid).node[3],       \
+        (guid).node[4], (guid).node[5]
+
+std::string GUID_string(const GUID &guid) {
+    return format_string("%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x", GUID_FIELDS(guid));
+}
+std::string GUID_string2(const GUID &guid) { return "{" + GUID_string(guid) + "}"; }
+std::string NS_GUID_string(const GUID &guid) {
+    return format_string("%08x-%04x%04x-%02x%02x%02x%02x-%02x%02x%02x%02x", GUID_FIELDS(guid));
+}
+std::string GUID_hexstring(const GUID &guid) { return data_blob_hex_string(smb_uuid_pack(guid)); }
+
+static NTSTATUS scan(const char *format, std::string_view text, GUID &guid) {
+    unsigned f[11];
+    std::string copy(text);
+    if (sscanf(copy.c_str(), format, &f[0], &f[1], &f[2], &f[3], &f[4], &f[5], &f[6], &f[7], &f[8],
+               &f[9], &f[10]) != 11)
+        return NT_STATUS_INVALID_PARAMETER;
+    guid = {f[0], uint16_t(f[1]), uint16_t(f[2]), {uint8_t(f[3]), uint8_t(f[4])}, {}};
+    for (size_t i = 0; i < guid.node.size(); i++)
+        guid.node[i] = uint8_t(f[5 + i]);
+    return NT_STATUS_OK;
+}
+
+NTSTATUS GUID_from_data_blob(std::span<const uint8_t> blob, GUID &guid) {
+    std::string_view text(reinterpret_cast<const char *>(blob.data()), blob.size());
+    switch (blob.size()) {
+    case 36:
+        return scan("%8x-%4x-%4x-%2x%2x-%2x%2x%2x%2x%2x%2x", text, guid);
+    case 38:
+        return scan("{%8x-%4x-%4x-%2x%2x-%2x%2x%2x%2x%2x%2x}", text, guid);
+    case 32: {
+        DATA_BLOB bytes = strhex_to_data_blob(text);
+        return bytes.size() == 16 ? GUID_from_ndr_blob(bytes, guid) : NT_STATUS_INVALID_PARAMETER;
+    }
+    case 16:
+        return GUID_from_ndr_blob(blob, guid);
+    default:
+        return NT_STATUS_INVALID_PARAMETER;
+    }
+}
+
+NTSTATUS GUID_from_string(std::string_view text, GUID &guid) {
+    return GUID_from_data_blob(data_blob_string_const(text), guid);
+}
+
+NTSTATUS GUID_from_ndr_blob(std::span<const uint8_t> blob, GUID &guid) {
+    return ndr_map_error2ntstatus(ndr_pull_struct_blob_all(blob, guid, ndr_pull_GUID));
+}
+
+NTSTATUS NS_GUID_from_string(std::string_view text, GUID &guid) {
+    return scan("%8x-%4x%4x-%2x%2x%2x%2x-%2x%2x%2x%2x", text, guid);
+}
 
 GUID GUID_random() {
     flat_guid flat;
@@ -8,4 +69,36 @@ GUID GUID_random() {
     guid.time_hi_and_version = (guid.time_hi_and_version & 0x0FFF) | 0x4000;
     guid.clock_seq[0] = (guid.clock_seq[0] & 0x3F) | 0x80;
     return guid;
+}
+
+int GUID_compare(const GUID &a, const GUID &b) {
+    if (a.time_low != b.time_low)
+        return int(a.time_low - b.time_low);
+    for (int difference : {a.time_mid - b.time_mid, a.time_hi_and_version - b.time_hi_and_version,
+                           a.clock_seq[0] - b.clock_seq[0], a.clock_seq[1] - b.clock_seq[1]})
+        if (difference)
+            return difference;
+    return memcmp(a.node.data(), b.node.data(), a.node.size());
+}
+
+ndr_error_code ndr_push_GUID(ndr_push &ndr, int pass, const GUID &guid) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_push_align(ndr, 4));
+    NDR_CHECK(ndr_push_uint32(ndr, pass, guid.time_low));
+    NDR_CHECK(ndr_push_uint16(ndr, pass, guid.time_mid));
+    NDR_CHECK(ndr_push_uint16(ndr, pass, guid.time_hi_and_version));
+    NDR_CHECK(ndr_push_array_uint8(ndr, pass, guid.clock_seq));
+    return ndr_push_array_uint8(ndr, pass, guid.node);
+}
+
+ndr_error_code ndr_pull_GUID(ndr_pull &ndr, int pass, GUID &guid) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_pull_align(ndr, 4));
+    NDR_CHECK(ndr_pull_uint32(ndr, pass, guid.time_low));
+    NDR_CHECK(ndr_pull_uint16(ndr, pass, guid.time_mid));
+    NDR_CHECK(ndr_pull_uint16(ndr, pass, guid.time_hi_and_version));
+    NDR_CHECK(ndr_pull_array_uint8(ndr, pass, guid.clock_seq));
+    return ndr_pull_array_uint8(ndr, pass, guid.node);
 }

@@ -1,9 +1,6 @@
 #pragma once
-// Security descriptors as plain records, with the sizes of their marshalled forms.
-#include "base/dom_sid.h"
-#include "base/guid.h"
-#include <optional>
-#include <vector>
+// Security descriptors (MS-DTYP 2.4).
+#include "ndr/ndr_describe.h"
 
 enum security_ace_type : uint8_t {
     SEC_ACE_TYPE_ACCESS_ALLOWED = 0,
@@ -56,10 +53,31 @@ inline constexpr uint8_t SECURITY_DESCRIPTOR_REVISION_1 = 1;
 inline constexpr uint8_t SECURITY_ACL_REVISION_NT4 = 2;
 inline constexpr uint8_t SECURITY_ACL_REVISION_ADS = 4; // holds an entry with an object part
 
+constexpr bool sec_ace_object(uint8_t type) { // has an object part
+    return type >= SEC_ACE_TYPE_ACCESS_ALLOWED_OBJECT && type <= SEC_ACE_TYPE_SYSTEM_ALARM_OBJECT;
+}
+
 struct security_ace_object {
     uint32_t flags = 0;
     GUID type{}, inherited_type{};
+
+    static constexpr auto ndr_name = "security_ace_object";
+    static constexpr uint32_t ndr_align = 4;
+    static void ndr(auto &v, auto &r) {
+        v("flags", r.flags);
+        if (r.flags & SEC_ACE_OBJECT_TYPE_PRESENT)
+            v("type", r.type);
+        if (r.flags & SEC_ACE_INHERITED_OBJECT_TYPE_PRESENT)
+            v("inherited_type", r.inherited_type);
+    }
 };
+
+struct security_ace;
+struct security_acl;
+struct security_descriptor;
+size_t ndr_size_security_ace(const security_ace &ace, uint32_t flags = 0);
+size_t ndr_size_security_acl(const security_acl &acl, uint32_t flags = 0);
+size_t ndr_size_security_descriptor(const security_descriptor &sd, uint32_t flags = 0);
 
 struct security_ace {
     uint8_t type = SEC_ACE_TYPE_ACCESS_ALLOWED;
@@ -74,6 +92,19 @@ struct security_ace {
         return type == other.type && flags == other.flags && access_mask == other.access_mask &&
                trustee == other.trustee;
     }
+
+    static constexpr auto ndr_name = "security_ace";
+    static constexpr uint32_t ndr_align = 4;
+    static void ndr(auto &v, auto &r) {
+        v("type", r.type);
+        v("flags", r.flags);
+        v.computed("size", r.size, [&] { return ndr_size_security_ace(r); });
+        v("access_mask", r.access_mask);
+        if (sec_ace_object(r.type))
+            v("object", r.object);
+        v("trustee", r.trustee);
+    }
+    static void ndr_pulled(ndr_pull &ndr, uint32_t start, const security_ace &r); // spare bytes
 };
 
 struct security_acl {
@@ -85,9 +116,19 @@ struct security_acl {
     bool operator==(const security_acl &other) const {
         return revision == other.revision && aces == other.aces;
     }
+
+    static constexpr auto ndr_name = "security_acl";
+    static constexpr uint32_t ndr_align = 4;
+    static void ndr(auto &v, auto &r) {
+        v("revision", r.revision);
+        v.computed("size", r.size, [&] { return ndr_size_security_acl(r); });
+        v.computed("num_aces", r.num_aces, [&] { return r.aces.size(); });
+        v("aces", r.aces, wire::array{v.pushing ? r.aces.size() : r.num_aces});
+    }
 };
 
-// SEC_DESC_DACL_PRESENT without a dacl is the NULL DACL, which allows everything.
+// SEC_DESC_DACL_PRESENT without a dacl is the NULL DACL, which allows everything. The bytes are the
+// same in every byte order and syntax.
 struct security_descriptor {
     uint8_t revision = SECURITY_DESCRIPTOR_REVISION_1;
     uint16_t type = 0;
@@ -95,14 +136,33 @@ struct security_descriptor {
     std::optional<security_acl> sacl, dacl;
 
     bool operator==(const security_descriptor &other) const = default;
+
+    static constexpr auto ndr_name = "security_descriptor";
+    static constexpr uint32_t ndr_align = 4, ndr_flags = NDR_LITTLE_ENDIAN;
+    static void ndr(auto &v, auto &r) {
+        v("revision", r.revision);
+        v("type", r.type);
+        v.relative("owner_sid", r.owner_sid);
+        v.relative("group_sid", r.group_sid);
+        v.relative("sacl", r.sacl);
+        v.relative("dacl", r.dacl);
+    }
 };
 
 struct sec_desc_buf {
     uint32_t sd_size = 0;
     std::optional<security_descriptor> sd;
+
+    static constexpr auto ndr_name = "sec_desc_buf";
+    static constexpr uint32_t ndr_align = 5;
+    static void ndr(auto &v, auto &r) {
+        v.computed("sd_size", r.sd_size,
+                   [&] { return r.sd ? ndr_size_security_descriptor(*r.sd) : 0; });
+        v("sd", r.sd, wire::subcontext{4});
+    }
 };
 
-size_t ndr_size_dom_sid(const dom_sid &sid, int flags = 0);
-size_t ndr_size_security_ace(const security_ace &ace, int flags = 0);
-size_t ndr_size_security_acl(const security_acl &acl, int flags = 0);
-size_t ndr_size_security_descriptor(const security_descriptor &sd, int flags = 0);
+NDR_PUBLIC(security_ace)
+NDR_PUBLIC(security_acl)
+NDR_PUBLIC(security_descriptor)
+NDR_PUBLIC(sec_desc_buf)

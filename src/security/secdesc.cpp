@@ -15,10 +15,6 @@ void init_sec_ace(security_ace &ace, const dom_sid &trustee, security_ace_type t
 
 void sec_ace_copy(security_ace &dest, const security_ace &src) { dest = src; }
 
-bool sec_ace_object(uint8_t type) {
-    return type >= SEC_ACE_TYPE_ACCESS_ALLOWED_OBJECT && type <= SEC_ACE_TYPE_SYSTEM_ALARM_OBJECT;
-}
-
 security_acl make_sec_acl(uint8_t revision, std::span<const security_ace> aces) {
     security_acl acl{revision, 8, uint32_t(aces.size()), {aces.begin(), aces.end()}};
     for (const security_ace &ace : aces)

@@ -10,7 +10,6 @@
 void init_sec_ace(security_ace &ace, const dom_sid &trustee, security_ace_type type,
                   uint32_t access_mask, uint8_t flags);
 void sec_ace_copy(security_ace &dest, const security_ace &src);
-bool sec_ace_object(uint8_t type); // has an object part
 security_acl make_sec_acl(uint8_t revision, std::span<const security_ace> aces);
 std::optional<security_acl> dup_sec_acl(const std::optional<security_acl> &acl);
 bool sec_ace_equal(const security_ace &a, const security_ace &b);

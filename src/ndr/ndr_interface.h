@@ -1,0 +1,113 @@
+#pragma once
+// Interfaces of DCE/RPC: what a client needs to know of one, made from the descriptions of its
+// calls.
+#include "ndr/ndr_describe.h"
+
+// Which halves of a call are meant; the last shows computed members as a push would write them.
+enum : int { NDR_IN = 1, NDR_OUT = 2, NDR_SET_VALUES = 4 };
+
+struct ndr_interface_call { // the functions take a record of the call; none when not declared
+    const char *name = nullptr;
+    size_t struct_size = 0;
+    ndr_error_code (*push)(ndr_push &ndr, int halves, const void *call) = nullptr;
+    ndr_error_code (*pull)(ndr_pull &ndr, int halves, void *call) = nullptr;
+    void (*print)(ndr_print &ndr, const char *name, int halves, const void *call) = nullptr;
+};
+
+struct ndr_interface_table {
+    const char *name;
+    ndr_syntax_id syntax_id;
+    const char *helpstring; // may be null
+    uint32_t num_calls;
+    std::vector<ndr_interface_call> calls; // by operation number
+    std::vector<const char *> endpoints, authservices;
+};
+
+// Every parameter is complete before the next begins.
+template <class T> ndr_error_code ndr_push_call(ndr_push &n, int halves, const T &call) {
+    return ndr_guarded([&] {
+        ndr_push_visitor v(n, NDR_DO_SCALARS | NDR_DO_BUFFERS);
+        if (halves & NDR_IN)
+            T::ndr_in(v, call);
+        if (halves & NDR_OUT)
+            T::ndr_out(v, call);
+    });
+}
+template <class T> ndr_error_code ndr_pull_call(ndr_pull &n, int halves, T &call) {
+    return ndr_guarded([&] {
+        ndr_pull_visitor v(n, NDR_DO_SCALARS | NDR_DO_BUFFERS);
+        if (halves & NDR_IN)
+            T::ndr_in(v, call);
+        if (halves & NDR_OUT)
+            T::ndr_out(v, call);
+    });
+}
+template <class T> void ndr_print_call(ndr_print &n, const char *name, int halves, const T &call) {
+    ndr_print_struct(n, name, T::ndr_name);
+    ndr_flags_guard flags(n.flags, halves & NDR_SET_VALUES ? +NDR_PRINT_SET_VALUES : 0);
+    ndr_depth_guard deeper(n);
+    ndr_print_visitor v(n);
+    if (halves & NDR_IN) {
+        ndr_print_struct(n, "in", T::ndr_name);
+        ndr_depth_guard members(n);
+        T::ndr_in(v, call);
+    }
+    if (halves & NDR_OUT) {
+        ndr_print_struct(n, "out", T::ndr_name);
+        ndr_depth_guard members(n);
+        T::ndr_out(v, call);
+    }
+}
+
+struct ndr_uuid_text { // a malformed one does not compile
+    GUID uuid;
+
+    consteval ndr_uuid_text(const char (&text)[37]) {
+        auto digits = [&](int from, int count) {
+            uint32_t value = 0;
+            for (int i = from; i < from + count; i++) {
+                char c = text[i];
+                if (!((c >= '0' && c <= '9') || (c >= 'a' && c <= 'f')))
+                    throw "not a lower-case hexadecimal digit";
+                value = value << 4 | uint32_t(c <= '9' ? c - '0' : c - 'a' + 10);
+            }
+            return value;
+        };
+        for (int dash : {8, 13, 18, 23})
+            if (text[dash] != '-')
+                throw "not the form 12345678-9abc-def0-0123-456789abcdef";
+        uuid.time_low = digits(0, 8);
+        uuid.time_mid = uint16_t(digits(9, 4));
+        uuid.time_hi_and_version = uint16_t(digits(14, 4));
+        uuid.clock_seq = {uint8_t(digits(19, 2)), uint8_t(digits(21, 2))};
+        for (int i = 0; i < 6; i++)
+            uuid.node[i] = uint8_t(digits(24 + 2 * i, 2));
+    }
+};
+
+template <class... Calls>
+ndr_interface_table ndr_interface(const char *name, ndr_uuid_text uuid, uint32_t version,
+                                  std::vector<const char *> endpoints,
+                                  const char *helpstring = nullptr) {
+    std::vector<ndr_interface_call> calls(std::max({Calls::opnum...}) + 1);
+    auto declare = [&]<class T>(const T *) {
+        calls[T::opnum] = {T::ndr_name, sizeof(T),
+                           [](ndr_push &n, int halves, const void *call) {
+                               return ndr_push_call(n, halves, *static_cast<const T *>(call));
+                           },
+                           [](ndr_pull &n, int halves, void *call) {
+                               return ndr_pull_call(n, halves, *static_cast<T *>(call));
+                           },
+                           [](ndr_print &n, const char *label, int halves, const void *call) {
+                               ndr_print_call(n, label, halves, *static_cast<const T *>(call));
+                           }};
+    };
+    (declare(static_cast<const Calls *>(nullptr)), ...);
+    return {name,
+            {uuid.uuid, version},
+            helpstring,
+            uint32_t(calls.size()),
+            std::move(calls),
+            std::move(endpoints),
+            {"host"}};
+}

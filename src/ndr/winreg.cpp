@@ -1,0 +1,3 @@
+#include "ndr/winreg.h"
+
+NDR_BODY_UNION(winreg_Data)
