@@ -13,7 +13,7 @@ static double seconds_for_each(const std::string &key, int subkeys) {
     int found = 0;
     const auto begin = std::chrono::steady_clock::now();
     for (int i = 0; i < lookups; i++)
-        found += regdb_key_exists(regdb_db(), key + "\\k" + std::to_string(i % (2 * subkeys)));
+        found += regdb_key_exists(key + "\\k" + std::to_string(i % (2 * subkeys)));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
     if (found != lookups / 2)
         abort();

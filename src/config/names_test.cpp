@@ -79,7 +79,7 @@ TEST(Macros, Basic) {
         {"%U-%U/%D", "bob-bob/DOM"},
         {"%m", "client_1"},
         {"\\\\%L\\x", "\\\\SERVER\\x"},
-        {"%LOGONSERVER%", "%LOGONSERVER%"},
+        {"%L %LOGONSERVER% %L", "SERVER %LOGONSERVER% SERVER"},
         {"%w", "\\"},
         {"%I %i %R", "0.0.0.0 0.0.0.0 UNKNOWN"},
         {"%$(SUBSTITUTE_TEST)", "a_U_"}, // what is inserted is not expanded

@@ -219,15 +219,14 @@ found_macro basic_macro(std::string_view at, std::string_view smb_name, std::str
     }
 }
 
-// Every occurrence of a macro is replaced at once. What is inserted holds no "%", so that it is
-// never expanded again.
+// What is inserted holds no "%", so that it is never expanded again.
 template <class FIND> std::string expand(std::string text, FIND find) {
-    for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at++) {
-        const std::string_view rest = std::string_view(text).substr(at);
-        if (found_macro found = find(rest))
-            text =
-                realloc_string_sub(text, std::string(rest.substr(0, found->length)), found->value);
-    }
+    for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at++)
+        if (found_macro found = find(std::string_view(text).substr(at))) {
+            const std::string macro_text = text.substr(at, found->length);
+            text.replace(at, found->length,
+                         realloc_string_sub(macro_text, macro_text, found->value));
+        }
     return text;
 }
 

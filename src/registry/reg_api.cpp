@@ -73,6 +73,11 @@ static WERROR regkey_open_onelevel(HMEM_CTX *mem, const registry_key *parent, st
 
 WERROR reg_openhive(HMEM_CTX *mem, const std::string &hive, uint32_t access,
                     const NT_USER_TOKEN &token, registry_key *&key) {
+    for (const auto &[holds, condition] :
+         {std::pair(!hive.empty(), "hive[0] != '\\0'"),
+          {hive.find('\\') == hive.npos, "strchr(hive, '\\\\') == NULL"}})
+        if (!holds)
+            REG_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__, condition);
     return regkey_open_onelevel(mem, nullptr, hive, token, access, key);
 }
 

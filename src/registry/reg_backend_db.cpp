@@ -37,8 +37,9 @@ WERROR regdb_init() {
     }
     if (!W_ERROR_IS_OK(open_registry(0))) {
         if (WERROR status = open_registry(O_CREAT); !W_ERROR_IS_OK(status)) {
+            const int why = errno;
             REG_LOG(1, "regdb_init: Failed to open registry %s (%s)\n",
-                    state_path("registry.kvs").c_str(), strerror(errno));
+                    state_path("registry.kvs").c_str(), strerror(why));
             return status;
         }
         REG_LOG(10, "regdb_init: Successfully created registry kvs\n");
@@ -67,8 +68,9 @@ WERROR regdb_open() {
     }
     const WERROR status = open_registry(0);
     if (!W_ERROR_IS_OK(status)) {
+        const int why = errno;
         REG_LOG(0, "regdb_open: Failed to open %s! (%s)\n", state_path("registry.kvs").c_str(),
-                strerror(errno));
+                strerror(why));
         return status;
     }
     regdb_refcount = 1;
@@ -133,23 +135,24 @@ WERROR regdb_trans_do(const std::function<WERROR()> &action) {
 
 // ---- Records. Keys are found by their normalised path from here on.
 
-static WERROR read_record(db_context *db, const std::string &key, std::optional<DATA_BLOB> &value) {
-    return db && db->fetch(string_term_kvs_data(key), value) == 0 ? WERR_OK : WERR_REG_IO_FAILURE;
+static WERROR read_record(const std::string &key, std::optional<DATA_BLOB> &value) {
+    return regdb && regdb->fetch(string_term_kvs_data(key), value) == 0 ? WERR_OK
+                                                                        : WERR_REG_IO_FAILURE;
 }
 
-static WERROR write_record(db_context *db, const std::string &key, const DATA_BLOB &value) {
-    return ntstatus_to_werror(dbwrap_store(db, string_term_kvs_data(key), value, KVS_REPLACE));
+static WERROR write_record(const std::string &key, const DATA_BLOB &value) {
+    return ntstatus_to_werror(dbwrap_store(regdb, string_term_kvs_data(key), value, KVS_REPLACE));
 }
 
-static WERROR delete_record(db_context *db, const std::string &key) {
-    const NTSTATUS status = dbwrap_delete(db, string_term_kvs_data(key));
+static WERROR delete_record(const std::string &key) {
+    const NTSTATUS status = dbwrap_delete(regdb, string_term_kvs_data(key));
     return status == NT_STATUS_NOT_FOUND ? WERR_OK : ntstatus_to_werror(status);
 }
 
 // A key without a record has no subkeys.
-static WERROR read_subkeys(db_context *db, const std::string &path, regsubkey_ctr &subkeys) {
+static WERROR read_subkeys(const std::string &path, regsubkey_ctr &subkeys) {
     std::optional<DATA_BLOB> record;
-    if (WERROR status = read_record(db, path, record); !W_ERROR_IS_OK(status))
+    if (WERROR status = read_record(path, record); !W_ERROR_IS_OK(status))
         return status;
     if (record && !record->empty())
         return unpack_subkeys(*record, subkeys);
@@ -157,16 +160,16 @@ static WERROR read_subkeys(db_context *db, const std::string &path, regsubkey_ct
     return WERR_OK;
 }
 
-static WERROR write_subkeys(db_context *db, const std::string &path, const regsubkey_ctr &subkeys) {
-    const WERROR status = write_record(db, path, pack_subkeys(subkeys.subkeys));
-    return W_ERROR_IS_OK(status) ? delete_record(db, sorted_record(path)) : status;
+static WERROR write_subkeys(const std::string &path, const regsubkey_ctr &subkeys) {
+    const WERROR status = write_record(path, pack_subkeys(subkeys.subkeys));
+    return W_ERROR_IS_OK(status) ? delete_record(sorted_record(path)) : status;
 }
 
 static std::string subkey_path(const std::string &path, const std::string &subkey) {
     return path + "/" + hmem_strdup_upper(subkey);
 }
 
-static WERROR regdb_delete_key_lists(db_context *db, const std::string &path) {
+static WERROR regdb_delete_key_lists(const std::string &path) {
     const struct {
         int place;
         std::string record;
@@ -175,7 +178,7 @@ static WERROR regdb_delete_key_lists(db_context *db, const std::string &path) {
                  {601, path},
                  {601, sorted_record(path)}};
     for (const auto &[place, record] : lists)
-        if (WERROR status = delete_record(db, record); !W_ERROR_IS_OK(status)) {
+        if (WERROR status = delete_record(record); !W_ERROR_IS_OK(status)) {
             REG_LOG(1, "registry/reg_backend_db:%d Deleting %s failed: %s\n", place, record.c_str(),
                     win_errstr(status).c_str());
             return status;
@@ -184,53 +187,52 @@ static WERROR regdb_delete_key_lists(db_context *db, const std::string &path) {
 }
 
 // Whatever stayed below would come back with the next key of this name.
-static WERROR delete_tree(db_context *db, const std::string &path) {
+static WERROR delete_tree(const std::string &path) {
     regsubkey_ctr subkeys;
-    if (WERROR status = read_subkeys(db, path, subkeys);
+    if (WERROR status = read_subkeys(path, subkeys);
         !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
         return status;
     for (const std::string &subkey : subkeys.subkeys)
-        if (WERROR status = delete_tree(db, subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
+        if (WERROR status = delete_tree(subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
             return status;
-    return regdb_delete_key_lists(db, path);
+    return regdb_delete_key_lists(path);
 }
 
 // ---- Does a key exist?
 
-static bool path_exists(db_context *db, const std::string &path);
+static bool path_exists(const std::string &path);
 
-static std::optional<bool> search_subkeys(db_context *db, const std::string &record,
-                                          std::string_view child) {
+static std::optional<bool> search_subkeys(const std::string &record, std::string_view child) {
     std::optional<bool> found;
     const int result =
-        db->parse_record(string_term_kvs_data(record), [&](KVS_DATA, KVS_DATA value) {
+        regdb->parse_record(string_term_kvs_data(record), [&](KVS_DATA, KVS_DATA value) {
             found = search_sorted_subkeys(value.bytes(), child);
             return 0;
         });
     return result == 0 ? found : std::nullopt;
 }
 
-static bool scan_parent_subkeys(db_context *db, const std::string &parent, std::string_view child) {
+static bool scan_parent_subkeys(const std::string &parent, std::string_view child) {
     const std::string record = sorted_record(parent);
-    if (const auto found = search_subkeys(db, record, child))
+    if (const auto found = search_subkeys(record, child))
         return *found;
     // Without this test an empty database could not be filled: nothing can be made for a parent
     // that is still to come.
-    if (!path_exists(db, parent))
+    if (!path_exists(parent))
         return false;
 
     transaction_scope scope;
-    db_transaction transaction(*db, "Failed to cancel transaction.");
+    db_transaction transaction(*regdb, "Failed to cancel transaction.");
     if (!transaction.started()) {
         REG_LOG(0, "error starting transacion\n");
         return false;
     }
     regsubkey_ctr subkeys;
     bool exists = false;
-    if (W_ERROR_IS_OK(read_subkeys(db, parent, subkeys))) {
-        if (!W_ERROR_IS_OK(write_record(db, record, pack_sorted_subkeys(subkeys.subkeys))))
+    if (W_ERROR_IS_OK(read_subkeys(parent, subkeys))) {
+        if (!W_ERROR_IS_OK(write_record(record, pack_sorted_subkeys(subkeys.subkeys))))
             return false;
-        exists = search_subkeys(db, record, child).value_or(false);
+        exists = search_subkeys(record, child).value_or(false);
     }
     if (!transaction.commit()) {
         REG_LOG(0, "error committing transaction\n");
@@ -239,17 +241,17 @@ static bool scan_parent_subkeys(db_context *db, const std::string &parent, std::
     return exists;
 }
 
-static bool path_exists(db_context *db, const std::string &path) {
-    if (!db || path.empty())
+static bool path_exists(const std::string &path) {
+    if (!regdb || path.empty())
         return false;
     if (const size_t slash = path.rfind('/'); slash != path.npos)
-        return scan_parent_subkeys(db, path.substr(0, slash),
-                                   std::string_view(path).substr(slash + 1));
+        return scan_parent_subkeys(path.substr(0, slash), std::string_view(path).substr(slash + 1));
     bool exists = false;
-    const int result = db->parse_record(string_term_kvs_data(path), [&](KVS_DATA, KVS_DATA value) {
-        exists = value.dptr != nullptr;
-        return 0;
-    });
+    const int result =
+        regdb->parse_record(string_term_kvs_data(path), [&](KVS_DATA, KVS_DATA value) {
+            exists = value.dptr != nullptr;
+            return 0;
+        });
     return result == 0 && exists;
 }
 
@@ -258,50 +260,43 @@ static bool is_base_path(const std::string &path) {
 }
 
 // Can the key have subkeys? A base key comes into being with its first list.
-static bool can_be_parent(db_context *db, const std::string &path) {
-    return db && (is_base_path(path) || path_exists(db, path));
+static bool can_be_parent(const std::string &path) {
+    return regdb && (is_base_path(path) || path_exists(path));
 }
 
-bool regdb_key_exists(db_context *db, const std::string &key) {
-    return path_exists(db, normalize_reg_path(key));
-}
+bool regdb_key_exists(const std::string &key) { return path_exists(normalize_reg_path(key)); }
 bool regdb_key_is_base_key(const std::string &key) { return is_base_path(normalize_reg_path(key)); }
 
 // ---- Subkeys
 
-static WERROR regdb_fetch_keys_internal(db_context *db, const std::string &key,
-                                        regsubkey_ctr &subkeys) {
+int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
     REG_LOG(11, "regdb_fetch_keys: Enter key => [%s]\n", key.c_str());
     const std::string path = normalize_reg_path(key);
-    if (!path_exists(db, path)) {
+    if (!path_exists(path)) {
         REG_LOG(10, "key [%s] not found\n", key.c_str());
-        return WERR_NOT_FOUND;
+        return -1;
     }
     const int seqnum = seqnum_for_container(); // before the list: a change in between counts
-    if (WERROR status = read_subkeys(db, path, subkeys); !W_ERROR_IS_OK(status))
-        return status;
+    if (!W_ERROR_IS_OK(read_subkeys(path, subkeys)))
+        return -1;
     regsubkey_ctr_set_seqnum(subkeys, seqnum);
     REG_LOG(11, "regdb_fetch_keys: Exit [%d] items\n", int(regsubkey_ctr_numkeys(subkeys)));
-    return WERR_OK;
+    return int(regsubkey_ctr_numkeys(subkeys));
 }
 
-int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
-    const WERROR status = regdb_fetch_keys_internal(regdb, key, subkeys);
-    return W_ERROR_IS_OK(status) ? int(regsubkey_ctr_numkeys(subkeys)) : -1;
-}
-
-static WERROR regdb_store_keys_action(db_context *db, const std::string &path,
-                                      const regsubkey_ctr &subkeys) {
+static WERROR regdb_store_keys_action(const std::string &path, const regsubkey_ctr &subkeys) {
+    if (!can_be_parent(path)) // another process may have deleted it meanwhile
+        return WERR_NOT_FOUND;
     regsubkey_ctr current;
-    if (WERROR status = read_subkeys(db, path, current);
+    if (WERROR status = read_subkeys(path, current);
         !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
         return status;
     for (const std::string &subkey : current.subkeys)
         if (!regsubkey_ctr_key_exists(subkeys, subkey))
-            if (WERROR status = delete_tree(db, subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
+            if (WERROR status = delete_tree(subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
                 return status;
 
-    if (WERROR status = write_subkeys(db, path, subkeys); !W_ERROR_IS_OK(status)) {
+    if (WERROR status = write_subkeys(path, subkeys); !W_ERROR_IS_OK(status)) {
         REG_LOG(0, "regdb_store_keys: Failed to store new subkey list for parent [%s]: %s\n",
                 path.c_str(), win_errstr(status).c_str());
         return status;
@@ -309,9 +304,9 @@ static WERROR regdb_store_keys_action(db_context *db, const std::string &path,
     // A subkey whose own list is no list gets an empty one.
     for (const std::string &subkey : subkeys.subkeys) {
         const std::string below = subkey_path(path, subkey);
-        if (read_subkeys(db, below, current) != WERR_NOT_FOUND)
+        if (read_subkeys(below, current) != WERR_NOT_FOUND)
             continue;
-        if (WERROR status = write_subkeys(db, below, {}); !W_ERROR_IS_OK(status)) {
+        if (WERROR status = write_subkeys(below, {}); !W_ERROR_IS_OK(status)) {
             REG_LOG(0, "regdb_store_keys: Failed to store new record for key [%s]: %s\n",
                     below.c_str(), win_errstr(status).c_str());
             return status;
@@ -320,37 +315,32 @@ static WERROR regdb_store_keys_action(db_context *db, const std::string &path,
     return WERR_OK;
 }
 
-static bool regdb_store_keys_internal(db_context *db, const std::string &key,
-                                      const regsubkey_ctr &subkeys) {
+bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
     const std::string path = normalize_reg_path(key);
-    if (!can_be_parent(db, path) ||
+    if (!can_be_parent(path) ||
         !std::all_of(subkeys.subkeys.begin(), subkeys.subkeys.end(), valid_subkey_name))
         return false;
     std::optional<DATA_BLOB> stored;
-    if (!W_ERROR_IS_OK(read_record(db, path, stored)))
+    if (!W_ERROR_IS_OK(read_record(path, stored)))
         return false;
-    return stored == pack_subkeys(subkeys.subkeys) || W_ERROR_IS_OK(regdb_trans_do([&] {
-               return regdb_store_keys_action(db, path, subkeys);
-           }));
-}
-
-bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
-    return regdb_store_keys_internal(regdb, key, subkeys);
+    return stored == pack_subkeys(subkeys.subkeys) ||
+           W_ERROR_IS_OK(regdb_trans_do([&] { return regdb_store_keys_action(path, subkeys); }));
 }
 
 // Changes the stored list of subkeys inside a transaction.
 template <class CHANGE>
-static WERROR change_subkeys(db_context *db, const std::string &key, const char *message,
-                             CHANGE change) {
+static WERROR change_subkeys(const std::string &key, const char *message, CHANGE change) {
     return regdb_trans_do([&] {
         const std::string path = normalize_reg_path(key);
+        if (!can_be_parent(path)) // another process may have deleted it meanwhile
+            return WERR_NOT_FOUND;
         regsubkey_ctr subkeys;
-        WERROR status = read_subkeys(db, path, subkeys);
+        WERROR status = read_subkeys(path, subkeys);
         if (!W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
             return status;
         if (status = change(path, subkeys); !W_ERROR_IS_OK(status))
             return status;
-        status = write_subkeys(db, path, subkeys);
+        status = write_subkeys(path, subkeys);
         if (!W_ERROR_IS_OK(status))
             REG_LOG(0, "registry/reg_backend_db:%s for parent key %s: %s\n", message, key.c_str(),
                     win_errstr(status).c_str());
@@ -362,11 +352,11 @@ WERROR regdb_add_subkey(const std::string &key, const std::string &subkey) {
     if (!valid_subkey_name(subkey))
         return WERR_INVALID_PARAM;
     const std::string path = normalize_reg_path(key);
-    if (!can_be_parent(regdb, path))
+    if (!can_be_parent(path))
         return WERR_NOT_FOUND;
-    if (path_exists(regdb, subkey_path(path, subkey)))
+    if (path_exists(subkey_path(path, subkey)))
         return WERR_OK;
-    return change_subkeys(regdb, key, "983 failed to store new subkey list",
+    return change_subkeys(key, "983 failed to store new subkey list",
                           [&](const std::string &, regsubkey_ctr &subkeys) {
                               regsubkey_ctr_addkey(subkeys, subkey);
                               return WERR_OK;
@@ -375,16 +365,16 @@ WERROR regdb_add_subkey(const std::string &key, const std::string &subkey) {
 
 WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
     const std::string path = normalize_reg_path(key);
-    if (!can_be_parent(regdb, path))
+    if (!can_be_parent(path))
         return WERR_NOT_FOUND;
-    if (!path_exists(regdb, subkey_path(path, subkey)))
+    if (!path_exists(subkey_path(path, subkey)))
         return WERR_OK;
-    return change_subkeys(regdb, key, "1064 failed to store new subkey_list",
+    return change_subkeys(key, "1064 failed to store new subkey_list",
                           [&](const std::string &parent, regsubkey_ctr &subkeys) {
                               // Another process may have been faster.
                               if (!W_ERROR_IS_OK(regsubkey_ctr_delkey(subkeys, subkey)))
                                   return WERR_OK;
-                              return delete_tree(regdb, subkey_path(parent, subkey));
+                              return delete_tree(subkey_path(parent, subkey));
                           });
 }
 
@@ -393,11 +383,11 @@ WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
 int regdb_fetch_values(const std::string &key, regval_ctr &values) {
     REG_LOG(10, "regdb_fetch_values: Looking for value of key [%s] \n", key.c_str());
     const std::string path = normalize_reg_path(key);
-    if (!path_exists(regdb, path))
+    if (!path_exists(path))
         return 0;
     values.seqnum = seqnum_for_container();
     std::optional<DATA_BLOB> record;
-    if (!W_ERROR_IS_OK(read_record(regdb, values_record(path), record)))
+    if (!W_ERROR_IS_OK(read_record(values_record(path), record)))
         return -1;
     if (record)
         regdb_unpack_values(values, *record);
@@ -408,8 +398,7 @@ bool regdb_store_values(const std::string &key, const regval_ctr &values) {
     REG_LOG(10, "regdb_store_values: Looking for value of key [%s] \n", key.c_str());
     const std::string path = normalize_reg_path(key);
     std::optional<DATA_BLOB> stored;
-    if (!path_exists(regdb, path) ||
-        !W_ERROR_IS_OK(read_record(regdb, values_record(path), stored)))
+    if (!path_exists(path) || !W_ERROR_IS_OK(read_record(values_record(path), stored)))
         return false;
     const DATA_BLOB record = pack_values(values);
     return stored == record ||
@@ -422,10 +411,10 @@ bool regdb_store_values(const std::string &key, const regval_ctr &values) {
 WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd) {
     REG_LOG(10, "regdb_get_secdesc: Getting secdesc of key [%s]\n", key.c_str());
     const std::string path = normalize_reg_path(key);
-    if (!path_exists(regdb, path))
+    if (!path_exists(path))
         return WERR_BADFILE;
     std::optional<DATA_BLOB> record;
-    if (WERROR status = read_record(regdb, secdesc_record(path), record); !W_ERROR_IS_OK(status))
+    if (WERROR status = read_record(secdesc_record(path), record); !W_ERROR_IS_OK(status))
         return status;
     if (!record)
         return WERR_BADFILE;
@@ -434,15 +423,14 @@ WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd) {
 
 WERROR regdb_put_secdesc(const std::string &key, const security_descriptor *sd) {
     const std::string path = normalize_reg_path(key);
-    if (!path_exists(regdb, path))
+    if (!path_exists(path))
         return WERR_BADFILE;
     DATA_BLOB data;
     if (sd)
         if (NTSTATUS status = marshall_sec_desc(*sd, data); !NT_STATUS_IS_OK(status))
             return ntstatus_to_werror(status);
     const std::string record = secdesc_record(path);
-    return regdb_trans_do(
-        [&] { return sd ? write_record(regdb, record, data) : delete_record(regdb, record); });
+    return regdb_trans_do([&] { return sd ? write_record(record, data) : delete_record(record); });
 }
 
 // ---- The backend
@@ -476,121 +464,4 @@ bool regdb_backend::op_keys_need_update(const regsubkey_ctr &subkeys) {
 }
 bool regdb_backend::op_values_need_update(const regval_ctr &values) {
     return values.seqnum != regdb_get_seqnum();
-}
-
-// ---- What is always there
-
-static WERROR init_registry_key_internal(db_context *db, const std::string &path) {
-    REG_LOG(6, "init_registry_key: Adding [%s]\n", path.c_str());
-    std::string base;
-    for (std::string_view rest = path, name, next; !rest.empty(); rest = next) {
-        reg_split_path(rest, name, next);
-        next.remove_prefix(std::min(next.find_first_not_of('\\'), next.size()));
-        if (!valid_subkey_name(name))
-            return WERR_INVALID_PARAM;
-        base = base.empty() ? std::string(name) : reg_join_path(base, name);
-        std::string_view subkey, unused;
-        reg_split_path(next, subkey, unused);
-        REG_LOG(10, "init_registry_key: Storing key [%s] with subkey [%s]\n", base.c_str(),
-                subkey.empty() ? "NULL" : std::string(subkey).c_str());
-
-        regsubkey_ctr subkeys;
-        if (WERROR status = regdb_fetch_keys_internal(db, base, subkeys);
-            !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
-            return status;
-        if (!subkey.empty())
-            regsubkey_ctr_addkey(subkeys, subkey);
-        if (!regdb_store_keys_internal(db, base, subkeys))
-            return WERR_CAN_NOT_COMPLETE;
-    }
-    return WERR_OK;
-}
-
-WERROR init_registry_key(const std::string &path) {
-    if (regdb_key_exists(regdb, path))
-        return WERR_OK;
-    return regdb_trans_do([&] { return init_registry_key_internal(regdb, path); });
-}
-
-#define CURRENT_VERSION R"(HKLM\SOFTWARE\Microsoft\Windows NT\CurrentVersion)"
-#define CONTROL_SET R"(HKLM\SYSTEM\CurrentControlSet)"
-
-static constexpr const char *builtin_registry_paths[] = {
-    CURRENT_VERSION R"(\Print\Printers)",
-    CURRENT_VERSION R"(\Ports)",
-    CONTROL_SET R"(\Control\Print)",
-    CONTROL_SET R"(\Services\LanmanServer\Shares)",
-    CONTROL_SET R"(\Services\Eventlog)",
-    R"(HKLM\SOFTWARE\Vexil\lanconf)",
-    CURRENT_VERSION R"(\Perflib)",
-    CURRENT_VERSION R"(\Perflib\009)",
-    CURRENT_VERSION R"(\Group Policy)",
-    R"(HKLM\SOFTWARE\Vexil\Group Policy)",
-    R"(HKLM\Software\Policies)",
-    R"(HKLM\Software\Microsoft\Windows\CurrentVersion\Policies)",
-    R"(HKCU)",
-    R"(HKCU\Software\Policies)",
-    R"(HKCU\Software\Microsoft\Windows\CurrentVersion\Policies)",
-    R"(HKLM\Software\Microsoft\Windows NT\CurrentVersion\Winlogon\GPExtensions)",
-    CONTROL_SET R"(\Control\Print\Monitors)",
-    CONTROL_SET R"(\Control\ProductOptions)",
-    CONTROL_SET R"(\Control\Terminal Server\DefaultUserConfiguration)",
-    CONTROL_SET R"(\Services\Tcpip\Parameters)",
-    CONTROL_SET R"(\Services\Netlogon\Parameters)",
-    R"(HKU)",
-    R"(HKCR)",
-    R"(HKPD)",
-    R"(HKPT)",
-};
-
-static constexpr struct {
-    const char *path, *valuename;
-    uint32_t type;
-    const char *sz;
-    uint32_t dword;
-} builtin_registry_values[] = {
-    {CURRENT_VERSION R"(\Ports)", "Vexil Printer Port", REG_SZ, "", 0},
-    {CURRENT_VERSION R"(\Print\Printers)", "DefaultSpoolDirectory", REG_SZ,
-     R"(C:\Windows\System32\Spool\Printers)", 0},
-    {CONTROL_SET R"(\Services\Eventlog)", "DisplayName", REG_SZ, "Event Log", 0},
-    {CONTROL_SET R"(\Services\Eventlog)", "ErrorControl", REG_DWORD, nullptr, 1},
-};
-
-static bool has_value(const char *path, const char *name, regval_ctr &values) {
-    return regdb_fetch_values(path, values) >= 0 && regval_ctr_key_exists(values, name);
-}
-
-static bool builtin_data_complete() {
-    for (const char *path : builtin_registry_paths)
-        if (!regdb_key_exists(regdb, path))
-            return false;
-    for (const auto &value : builtin_registry_values)
-        if (regval_ctr values; !has_value(value.path, value.valuename, values))
-            return false;
-    return true;
-}
-
-static WERROR init_registry_data_action() {
-    for (const char *path : builtin_registry_paths)
-        if (!regdb_key_exists(regdb, path))
-            if (WERROR status = init_registry_key_internal(regdb, path); !W_ERROR_IS_OK(status))
-                return status;
-    for (const auto &builtin : builtin_registry_values) {
-        regval_ctr values;
-        if (has_value(builtin.path, builtin.valuename, values))
-            continue;
-        registry_value value{builtin.type, builtin.dword, builtin.sz ? builtin.sz : "", {}, {}};
-        DATA_BLOB data;
-        if (WERROR status = registry_push_value(value, data); !W_ERROR_IS_OK(status))
-            return status;
-        regval_ctr_addvalue(values, builtin.valuename, builtin.type, data);
-        if (!regdb_store_values(builtin.path, values))
-            return WERR_REG_IO_FAILURE;
-    }
-    // The test leaves its sorted records behind, so that the next one writes nothing.
-    return builtin_data_complete() ? WERR_OK : WERR_CAN_NOT_COMPLETE;
-}
-
-WERROR init_registry_data() {
-    return builtin_data_complete() ? WERR_OK : regdb_trans_do(init_registry_data_action);
 }

@@ -51,5 +51,5 @@ WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd);
 WERROR regdb_put_secdesc(const std::string &key, const security_descriptor *sd);
 
 // A key exists when its parent lists it; one without a parent when it has a list of its own.
-bool regdb_key_exists(db_context *db, const std::string &key);
+bool regdb_key_exists(const std::string &key);
 bool regdb_key_is_base_key(const std::string &key);

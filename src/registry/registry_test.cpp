@@ -120,7 +120,7 @@ TEST(RegistryRecords, DamagedOnesAreNeverReadBeyondTheirEnd) {
 
 TEST_F(RegistryTest, SortedRecordOfANewRegistry) {
     const int seqnum = regdb_get_seqnum();
-    ASSERT_TRUE(regdb_key_exists(regdb_db(), "hklm/software\\vexil"));
+    ASSERT_TRUE(regdb_key_exists("hklm/software\\vexil"));
     EXPECT_EQ(dbwrap_fetch_bystring(regdb_db(), "VEXIL_SORTED_SUBKEYS/HKLM/SOFTWARE"),
               bytes(std::string_view("\3\0\0\0\x10\0\0\0\x1a\0\0\0\x23\0\0\0"
                                      "MICROSOFT\0POLICIES\0VEXIL\0",
@@ -139,14 +139,14 @@ TEST_F(RegistryTest, ADeletedTreeDoesNotComeBack) {
     auto make = [&] {
         EXPECT_EQ(init_registry_key(R"(HKLM\A\B\C\D)"), WERR_OK);
         EXPECT_TRUE(regdb_store_values(R"(HKLM\A\B\C)", values));
-        EXPECT_TRUE(regdb_key_exists(regdb_db(), R"(HKLM\A\B\C\D)"));
+        EXPECT_TRUE(regdb_key_exists(R"(HKLM\A\B\C\D)"));
     };
     make();
     EXPECT_EQ(regdb_remove_subkey(R"(HKLM\A)", "b"), WERR_OK);
     make();
     EXPECT_TRUE(regdb_store_keys(R"(HKLM\A)", {})); // the list that lacks B
-    EXPECT_FALSE(regdb_key_exists(regdb_db(), R"(HKLM\A\B)"));
-    EXPECT_FALSE(regdb_key_exists(regdb_db(), R"(HKLM\A\B\C)"));
+    EXPECT_FALSE(regdb_key_exists(R"(HKLM\A\B)"));
+    EXPECT_FALSE(regdb_key_exists(R"(HKLM\A\B\C)"));
 
     EXPECT_EQ(regdb_add_subkey(R"(HKLM\A)", "B"), WERR_OK);
     EXPECT_TRUE(subkeys_of(R"(HKLM\A\B)").empty());
@@ -167,7 +167,7 @@ TEST_F(RegistryTest, NamesOfSubkeys) {
     EXPECT_TRUE(subkeys_of("HKU").empty());
     EXPECT_EQ(regdb_add_subkey("HKU", std::string(255, 'n')), WERR_OK);
     EXPECT_EQ(regdb_add_subkey("HKU", "Ärger"), WERR_OK);
-    EXPECT_TRUE(regdb_key_exists(regdb_db(), "HKU\\ÄRGER"));
+    EXPECT_TRUE(regdb_key_exists("HKU\\ÄRGER"));
     EXPECT_EQ(regdb_add_subkey("NEW", "x"), WERR_OK) << "a base key comes with its first subkey";
     EXPECT_EQ(regdb_add_subkey("HKU\\none", "x"), WERR_NOT_FOUND);
     EXPECT_EQ(regdb_remove_subkey("HKU\\none", "x"), WERR_NOT_FOUND);
