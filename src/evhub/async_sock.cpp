@@ -86,7 +86,14 @@ ssize_t async_recv_recv(evhub_req *req, int &perrno) {
 struct async_connect_state {
     int fd;
     int flags; // before the request; -1 when they cannot be read
+
+    void restore_flags() const {
+        if (flags != -1)
+            fcntl(fd, F_SETFL, flags);
+    }
 };
+
+constexpr int connect_goes_on[] = {EINPROGRESS, EALREADY, EISCONN, EAGAIN, EINTR};
 
 static evhub_task async_connect_op(evhub_req *, evhub_context *, async_connect_state &state, int fd,
                                    sockaddr_storage address, socklen_t length) {
@@ -100,10 +107,7 @@ static evhub_task async_connect_op(evhub_req *, evhub_context *, async_connect_s
         co_return errno;
     if (connect(fd, plain, length) == 0)
         co_return 0;
-    for (const int pending : {EINPROGRESS, EALREADY, EISCONN, EAGAIN, EINTR})
-        if (errno == pending)
-            errno = 0;
-    if (errno != 0)
+    if (std::ranges::count(connect_goes_on, errno) == 0)
         co_return errno;
     for (;;) {
         uint16_t ready = co_await evhub_ready(fd, EVHUB_FD_READ | EVHUB_FD_WRITE);
@@ -114,16 +118,16 @@ static evhub_task async_connect_op(evhub_req *, evhub_context *, async_connect_s
     }
 }
 
-// A request that ended at once has no business with the socket until it is received.
 evhub_req *async_connect_send(HMEM_CTX *ctx, evhub_context *ev, int fd,
                               const sockaddr_storage &address, socklen_t length) {
-    return evhub_run(ctx, ev, async_connect_op, fd, address, length);
+    evhub_req *req = evhub_run(ctx, ev, async_connect_op, fd, address, length);
+    if (!evhub_req_is_in_progress(req))
+        evhub_req_data<async_connect_state>(req).restore_flags();
+    return req;
 }
 
 int async_connect_recv(evhub_req *req, int &perrno) {
-    const auto &state = evhub_req_data<async_connect_state>(req);
-    if (state.flags != -1)
-        fcntl(state.fd, F_SETFL, state.flags);
+    evhub_req_data<async_connect_state>(req).restore_flags();
     return evhub_req_is_unix_error(req, perrno) ? -1 : 0;
 }
 

@@ -17,7 +17,8 @@ evhub_req *async_recv_send(HMEM_CTX *ctx, evhub_context *ev, int fd, void *buffe
                            int flags);
 ssize_t async_recv_recv(evhub_req *req, int &perrno);
 
-// The socket does not block until the result is received. EISCONN means connected already.
+// A socket that is not connected at once does not block until the result is received. EISCONN means
+// connected already.
 evhub_req *async_connect_send(HMEM_CTX *ctx, evhub_context *ev, int fd,
                               const sockaddr_storage &address, socklen_t length);
 int async_connect_recv(evhub_req *req, int &perrno);

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include "base/frame.h"
@@ -159,6 +160,16 @@ TEST_F(async_sock, connect_restores_the_flags) {
     EXPECT_TRUE(evhub_req_poll(req, ev));
     EXPECT_EQ(async_connect_recv(req, err), -1);
     EXPECT_EQ(err, EINVAL);
+
+    // One that fails at once has them back at once.
+    sockaddr_storage nowhere{AF_UNIX, "/nonexistent", 0};
+    const int client = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    req = async_connect_send(frame, ev, client, nowhere, sizeof(sockaddr_un));
+    EXPECT_FALSE(fcntl(client, F_GETFL) & O_NONBLOCK);
+    EXPECT_TRUE(evhub_req_poll(req, ev));
+    EXPECT_EQ(async_connect_recv(req, err), -1);
+    EXPECT_EQ(err, ENOENT);
+    close(client);
 }
 
 TEST(files, transfer_stops_at_the_end) {

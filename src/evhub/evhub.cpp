@@ -193,34 +193,35 @@ timeval evhub_common_loop_timer_delay(evhub_context *ev) {
 
 // ---- immediates
 
-static void unschedule(evhub_immediate *immediate) {
+static void detach(evhub_immediate *immediate) {
     immediate->ev->immediates.erase(immediate->position);
     immediate->ev = nullptr;
 }
 
-static int immediate_destructor(evhub_immediate *immediate) {
-    evhub_common_schedule_immediate(immediate, nullptr, nullptr, nullptr, {});
+static int evhub_immediate_unschedule(evhub_immediate *immediate) {
+    if (!immediate->ev)
+        return 0;
+    evhub_debug(immediate->ev, EVHUB_DEBUG_TRACE, "Cancel immediate event %p \"%s\"\n",
+                static_cast<void *>(immediate), immediate->handler_name);
+    detach(immediate);
+    immediate->handler = nullptr;
     return 0;
 }
 
 evhub_immediate *_evhub_create_immediate(HMEM_CTX *ctx, evhub_place place) {
     auto *immediate = hmem_make<evhub_immediate>(ctx, place);
-    hmem_set_destructor(immediate, immediate_destructor);
+    hmem_set_destructor(immediate, evhub_immediate_unschedule);
     return immediate;
 }
 
 void evhub_common_schedule_immediate(evhub_immediate *immediate, evhub_context *ev,
                                      evhub_immediate_handler handler, const char *handler_name,
                                      evhub_place place) {
-    if (immediate->ev) {
-        evhub_debug(immediate->ev, EVHUB_DEBUG_TRACE, "Cancel immediate event %p \"%s\"\n",
-                    static_cast<void *>(immediate), immediate->handler_name);
-        unschedule(immediate);
-    }
-    immediate->handler = std::move(handler);
-    if (!immediate->handler)
+    evhub_immediate_unschedule(immediate);
+    if (!handler)
         return;
     immediate->ev = ev;
+    immediate->handler = std::move(handler);
     immediate->handler_name = handler_name;
     immediate->schedule_place = place;
     immediate->position = ev->immediates.insert(ev->immediates.end(), immediate);
@@ -240,7 +241,7 @@ bool evhub_common_loop_immediate(evhub_context *ev) {
     evhub_immediate *immediate = ev->immediates.front();
     evhub_debug(ev, EVHUB_DEBUG_TRACE, "Run immediate event \"%s\": %p\n", immediate->handler_name,
                 static_cast<void *>(immediate));
-    unschedule(immediate);
+    detach(immediate);
     const evhub_immediate_handler handler = std::exchange(immediate->handler, nullptr);
     handler(ev, immediate);
     return true;
@@ -258,6 +259,11 @@ bool evhub_signal_support(evhub_context *) { return true; }
 
 // ---- the loop
 
+static void evhub_nesting_violation(evhub_place place) {
+    evhub_call_abort("evhub_loop_once() nesting at " + std::string(place.file_name()) + ":" +
+                     std::to_string(place.line()));
+}
+
 // What stands around every turn: the rules of nesting and their hook.
 template <class Turn> static int nested(evhub_context *ev, evhub_place place, Turn &&turn) {
     struct level {
@@ -267,8 +273,7 @@ template <class Turn> static int nested(evhub_context *ev, evhub_place place, Tu
     } level(ev->nesting_level);
 
     if (level.count > 1 && !ev->nesting_allowed) {
-        evhub_call_abort("evhub_loop_once() nesting at " + std::string(place.file_name()) + ":" +
-                         std::to_string(place.line()));
+        evhub_nesting_violation(place);
         errno = ELOOP;
         return -1;
     }
@@ -328,12 +333,11 @@ int evhub_set_debug(evhub_context *ev, evhub_debug_fn debug) {
     return 0;
 }
 
-int evhub_set_debug_stderr(evhub_context *ev) {
-    return evhub_set_debug(ev, [](evhub_debug_level level, const char *format, va_list args) {
-        if (level <= EVHUB_DEBUG_WARNING)
-            vfprintf(stderr, format, args);
-    });
+static void evhub_stderr_debug_fn(evhub_debug_level level, const char *format, va_list args) {
+    if (level <= EVHUB_DEBUG_WARNING)
+        vfprintf(stderr, format, args);
 }
+int evhub_set_debug_stderr(evhub_context *ev) { return evhub_set_debug(ev, evhub_stderr_debug_fn); }
 
 void evhub_debug(evhub_context *ev, evhub_debug_level level, const char *format, ...) {
     if (!ev || !ev->debug)

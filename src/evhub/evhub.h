@@ -75,8 +75,8 @@ bool evhub_signal_support(evhub_context *ev);
 int _evhub_loop_once(evhub_context *ev, evhub_place place = evhub_place::current());
 int _evhub_loop_until(evhub_context *ev, const std::function<bool()> &finished,
                       evhub_place place = evhub_place::current());
-int _evhub_loop_wait(evhub_context *ev,
-                     evhub_place place = evhub_place::current()); // until no events are left
+// Until no events are left.
+int _evhub_loop_wait(evhub_context *ev, evhub_place place = evhub_place::current());
 
 void evhub_loop_allow_nesting(evhub_context *ev);
 // The hook runs before and after each turn; what is not 0 replaces the turn or its result. `slot`
@@ -97,8 +97,8 @@ int evhub_set_debug(evhub_context *ev, evhub_debug_fn debug);
 int evhub_set_debug_stderr(evhub_context *ev);
 void evhub_debug(evhub_context *ev, evhub_debug_level level, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
-void evhub_set_abort_fn(
-    void (*fn)(const char *reason)); // for misuse of the loop; abort() without one
+// For misuse of the loop; abort() without one.
+void evhub_set_abort_fn(void (*fn)(const char *reason));
 
 inline constexpr auto &evhub_timeval_compare = timeval_compare;
 inline constexpr auto &evhub_timeval_zero = timeval_zero;

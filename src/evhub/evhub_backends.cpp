@@ -9,17 +9,23 @@
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
 
-static int select_turn(evhub_context *ev) {
-    return evhub_select_turn(ev, timeval_set(30, 0), [](evhub_context *context) {
-        if (errno != EBADF)
-            return 0;
-        evhub_debug(context, EVHUB_DEBUG_FATAL, "ERROR: EBADF on select_event_loop_once\n");
-        return -1;
-    });
+static int select_turn(evhub_context *ev, const char *name) {
+    evhub_fdset set;
+    timeval timeout = timeval_set(30, 0);
+    if (run_events(ev, 0, set))
+        return 0;
+    event_add_to_select_args(ev, timeval_current(), set, timeout);
+    if (evhub_wait_and_run(ev, set, timeout) == 0 || errno != EBADF)
+        return 0;
+    evhub_debug(ev, EVHUB_DEBUG_FATAL, "ERROR: EBADF on %s\n", name);
+    errno = EBADF;
+    return -1;
 }
 
 class select_backend : public evhub_backend_ops {
-    int loop_once(evhub_context *ev, evhub_place) override { return select_turn(ev); }
+    int loop_once(evhub_context *ev, evhub_place) override {
+        return select_turn(ev, "select_event_loop_once");
+    }
 };
 
 namespace {
@@ -214,7 +220,7 @@ class epoll_backend : public evhub_backend_ops {
         evhub_fdset set;
         epoll.check_fork();
         if (epoll.epoll_fd == -1)
-            return falls_back_ ? select_turn(ev) : -1;
+            return falls_back_ ? select_turn(ev, "std_event_loop_once") : -1;
         if (run_events(ev, 0, set))
             return 0;
         timeval timeout = timeval_set(30, 0);
@@ -223,7 +229,7 @@ class epoll_backend : public evhub_backend_ops {
         sys_select(set, &timeout);
         if (run_events(ev, 0, set) || epoll.wait())
             return 0;
-        return select_turn(ev);
+        return select_turn(ev, "std_event_loop_once");
     }
 
     bool falls_back_;

@@ -48,12 +48,12 @@ struct evhub_signal {
 inline bool operator<(const timeval &a, const timeval &b) { return timeval_compare(a, b) < 0; }
 
 class evhub_backend_ops;
+class evhub_fdset;
 
 struct evhub_context {
     evhub_backend_ops *ops;
-    std::list<evhub_fd *> fds = {}; // newest first
-    std::multimap<timeval, evhub_timer *> timers =
-        {}; // those of one time in the order of their making
+    std::list<evhub_fd *> fds = {};                    // newest first
+    std::multimap<timeval, evhub_timer *> timers = {}; // of one time: the oldest first
     std::list<evhub_immediate *> immediates = {};
     std::list<evhub_signal *> signals = {};
     void *additional_data = nullptr; // the backend's record, a child of the context
@@ -88,10 +88,10 @@ int evhub_common_loop_wait(evhub_context *ev, evhub_place place);
 bool evhub_common_check_signal(evhub_context *ev);
 bool evhub_common_loop_immediate(evhub_context *ev);
 bool evhub_common_loop_timer(evhub_context *ev);
-timeval
-evhub_common_loop_timer_delay(evhub_context *ev); // zero: a timer ran; else how long to wait
-// One turn that waits no longer than the time-out. `failed` decides about a failed wait.
-int evhub_select_turn(evhub_context *ev, timeval timeout, int (*failed)(evhub_context *));
+// Zero: a timer ran. Otherwise how long to wait for the next one.
+timeval evhub_common_loop_timer_delay(evhub_context *ev);
+// The second half of a turn: waits and runs what came. -1 with errno when the wait failed.
+int evhub_wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout);
 bool evhub_make_signal_pipe();
 
 int evhub_common_context_destructor(evhub_context *ev); // detaches all events

@@ -27,8 +27,8 @@ struct evhub_req {
     uint64_t result = 0;
 };
 
-// The operation's locals free what is under way, so this
-// must come while the request's children live.
+// The operation's locals free what is under way: that must happen while the request's children
+// live.
 static void destroy_operation(evhub_req *req) {
     if (const auto operation = std::exchange(req->operation, nullptr))
         operation.destroy();
@@ -154,27 +154,12 @@ bool evhub_req_is_error(const evhub_req *req, evhub_req_state &state, uint64_t &
 }
 
 bool evhub_req_is_unix_error(const evhub_req *req, int &perrno) {
-    evhub_req_state state;
-    uint64_t error = 0;
-    if (!evhub_req_is_error(req, state, error))
-        return false;
-    perrno = state == EVHUB_REQ_USER_ERROR  ? int(error)
-             : state == EVHUB_REQ_TIMED_OUT ? ETIMEDOUT
-             : state == EVHUB_REQ_NO_MEMORY ? ENOMEM
-                                            : EINVAL;
-    return true;
+    return evhub_req_failed(req, perrno, ETIMEDOUT, ENOMEM, EINVAL);
 }
 
 bool evhub_req_is_nterror(const evhub_req *req, NTSTATUS &status) {
-    evhub_req_state state;
-    uint64_t error = 0;
-    if (!evhub_req_is_error(req, state, error))
-        return false;
-    status = state == EVHUB_REQ_USER_ERROR  ? NTSTATUS{uint32_t(error)}
-             : state == EVHUB_REQ_TIMED_OUT ? NT_STATUS_IO_TIMEOUT
-             : state == EVHUB_REQ_NO_MEMORY ? NT_STATUS_NO_MEMORY
-                                            : NT_STATUS_INTERNAL_ERROR;
-    return true;
+    return evhub_req_failed(req, status, NT_STATUS_IO_TIMEOUT, NT_STATUS_NO_MEMORY,
+                            NT_STATUS_INTERNAL_ERROR);
 }
 
 NTSTATUS evhub_req_simple_recv_ntstatus(const evhub_req *req) {

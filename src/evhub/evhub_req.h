@@ -49,6 +49,9 @@ bool evhub_req_is_in_progress(const evhub_req *req);
 // False for success. True otherwise, also for a request in progress and for a received one; `error`
 // is set for a user error only.
 bool evhub_req_is_error(const evhub_req *req, evhub_req_state &state, uint64_t &error);
+// The same in the caller's kind of error: what stands for a time-out, and so on.
+template <class E>
+bool evhub_req_failed(const evhub_req *req, E &error, E timed_out, E no_memory, E other);
 bool evhub_req_is_unix_error(const evhub_req *req, int &perrno);   // ETIMEDOUT after the end time
 bool evhub_req_is_nterror(const evhub_req *req, NTSTATUS &status); // NT_STATUS_IO_TIMEOUT then
 NTSTATUS evhub_req_simple_recv_ntstatus(const evhub_req *req);     // leaves the request unreceived
@@ -83,6 +86,19 @@ template <class S> evhub_req *_evhub_req_create(HMEM_CTX *ctx, S *&state, evhub_
     state = hmem_make<S>(req);
     evhub_req_set_state(req, state);
     return req;
+}
+
+template <class E>
+bool evhub_req_failed(const evhub_req *req, E &error, E timed_out, E no_memory, E other) {
+    evhub_req_state state;
+    uint64_t code = 0;
+    if (!evhub_req_is_error(req, state, code))
+        return false;
+    error = state == EVHUB_REQ_USER_ERROR  ? E(uint32_t(code))
+            : state == EVHUB_REQ_TIMED_OUT ? timed_out
+            : state == EVHUB_REQ_NO_MEMORY ? no_memory
+                                           : other;
+    return true;
 }
 
 template <class S> S &evhub_req_data(evhub_req *req) {

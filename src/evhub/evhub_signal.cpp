@@ -1,5 +1,5 @@
-// Signals as events. The real handlers only count, keep what
-// SA_SIGINFO tells and end the wait; the loop delivers.
+// Signals as events. The real handlers only count, keep what SA_SIGINFO tells and end the wait; the
+// loop delivers.
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -44,8 +44,7 @@ static void evhub_signal_catcher_info(int signum, siginfo_t *info, void *machine
     slot.ring[slot.received.count % ring_size] = *info;
     evhub_signal_catcher(signum);
     if (pending + 1 == ring_size) {
-        // The ring is full. The mask of the interrupted
-        // program comes back when this handler returns.
+        // The ring is full. This mask, of the interrupted program, comes back when we return.
         sigaddset(&static_cast<ucontext_t *>(machine)->uc_sigmask, signum);
         slot.blocked.count++;
     }

@@ -240,7 +240,11 @@ TEST(contexts, backends_by_name) {
     EXPECT_EQ(evhub_context_init_byname(frame, "none"), nullptr);
     v3_evhub_context_init(frame);
     EXPECT_EQ(evhub_backend_list().size(), 4u);
-    EXPECT_EQ(_evhub_loop_once(evhub_context_init(frame)), -1); // "v3": nothing would end the wait
+    evhub_context *ev = evhub_context_init(frame); // "v3"
+    _evhub_add_fd(
+        ev, frame, 0, 0, [](auto...) {}, "none");
+    EXPECT_EQ(_evhub_loop_once(ev), -1); // an event without interest never ends a wait
+    EXPECT_EQ(errno, EINVAL);
 }
 
 TEST(contexts, standard_does_without_epoll_when_it_must) {

@@ -32,24 +32,22 @@ bool make_netmask(sockaddr_storage &mask, const sockaddr_storage &address, unsig
     return true;
 }
 
+// Each byte of the address with that of the mask.
+template <class Op>
+static sockaddr_storage combine(sockaddr_storage address, const sockaddr_storage &mask, Op op) {
+    const auto bytes = sockaddr_bytes(address);
+    std::ranges::transform(bytes, sockaddr_bytes(mask), bytes.begin(), op);
+    return address;
+}
+
 void make_bcast(sockaddr_storage &bcast, const sockaddr_storage &address,
                 const sockaddr_storage &mask) {
-    const sockaddr_storage netmask = mask;
-    bcast = address;
-    const auto bytes = sockaddr_bytes(bcast);
-    const auto bits = sockaddr_bytes(netmask);
-    for (size_t i = 0; i < std::min(bytes.size(), bits.size()); i++)
-        bytes[i] |= uint8_t(~bits[i]);
+    bcast = combine(address, mask, [](uint8_t byte, uint8_t bits) { return byte | ~bits; });
 }
 
 void make_net(sockaddr_storage &net, const sockaddr_storage &address,
               const sockaddr_storage &mask) {
-    const sockaddr_storage netmask = mask;
-    net = address;
-    const auto bytes = sockaddr_bytes(net);
-    const auto bits = sockaddr_bytes(netmask);
-    for (size_t i = 0; i < std::min(bytes.size(), bits.size()); i++)
-        bytes[i] &= bits[i];
+    net = combine(address, mask, std::bit_and<uint8_t>());
 }
 
 // IPv6 before IPv4, then by address and netmask.
@@ -143,8 +141,8 @@ bool interpret_netmask(sockaddr_storage &mask, const sockaddr_storage &address,
            fail("can't apply netmask value " + std::to_string(bits) + " from " + text);
 }
 
-// One entry of the setting "interfaces": a name or pattern,
-// an address, or an address with its mask.
+// One entry of the setting "interfaces": a name or pattern, an address, or an address with its
+// mask.
 static void interpret_interface(const std::string &token) {
     bool matched = false;
     for (const iface_struct &iface : probed_iface_list)

@@ -20,9 +20,9 @@ struct local_iface {
     sockaddr_storage ip, netmask, bcast;
 };
 
-void interfaces_configure(
-    std::vector<std::string> interfaces); // by the loader of the configuration
-void load_interfaces();                   // ends the process when there is no interface at all
+// By the loader of the configuration.
+void interfaces_configure(std::vector<std::string> interfaces);
+void load_interfaces(); // ends the process when there is no interface at all
 bool interfaces_changed();
 void gfree_interfaces();
 

@@ -149,14 +149,10 @@ bool event_add_to_select_args(evhub_context *ev, timeval now, evhub_fdset &set, 
     return true;
 }
 
-int evhub_select_turn(evhub_context *ev, timeval timeout, int (*failed)(evhub_context *)) {
-    evhub_fdset set;
-    if (run_events(ev, 0, set))
-        return 0;
-    event_add_to_select_args(ev, timeval_current(), set, timeout);
+int evhub_wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout) {
     const int result = sys_select(set, &timeout);
     if (result == -1 && errno != EINTR)
-        return failed(ev);
+        return -1;
     run_events(ev, result, set);
     return 0;
 }
@@ -201,16 +197,19 @@ void event_fd_set_not_writeable(evhub_fd *event) { change_flags(event, 0, EVHUB_
 
 class v3_backend : public evhub_backend_ops {
     int loop_once(evhub_context *ev, evhub_place) override {
-        if (ev->fds.empty() && ev->timers.empty() && ev->immediates.empty() &&
-            ev->signals.empty()) {
+        evhub_fdset set;
+        timeval timeout = timeval_set(9999, 0);
+        if (run_events(ev, 0, set))
+            return 0;
+        if (!event_add_to_select_args(ev, timeval_current(), set, timeout)) {
             errno = EINVAL; // nothing would ever end the wait
             return -1;
         }
-        return evhub_select_turn(ev, timeval_set(9999, 0), [](evhub_context *context) {
-            evhub_debug(context, EVHUB_DEBUG_FATAL, "sys_select() failed: %d:%s\n", errno,
+        const int result = evhub_wait_and_run(ev, set, timeout);
+        if (result == -1)
+            evhub_debug(ev, EVHUB_DEBUG_FATAL, "sys_select() failed: %d:%s\n", errno,
                         strerror(errno));
-            return -1;
-        });
+        return result;
     }
 };
 

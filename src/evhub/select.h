@@ -30,8 +30,8 @@ bool run_events(evhub_context *ev, int result, const evhub_fdset &set); // true 
 bool event_add_to_select_args(evhub_context *ev, timeval now, evhub_fdset &set, timeval &timeout);
 timeval *get_timed_events_timeout(evhub_context *ev, timeval *timeout);
 void dump_event_list(evhub_context *ev);
-int event_context_reinit(
-    evhub_context *ev); // after a fork: nothing of the parent's runs in the child
+// For a child after a fork: nothing of its parent's runs there.
+int event_context_reinit(evhub_context *ev);
 
 void event_fd_set_readable(evhub_fd *event);
 void event_fd_set_not_readable(evhub_fd *event);

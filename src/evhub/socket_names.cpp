@@ -34,8 +34,8 @@ uint16_t get_sockaddr_port(const sockaddr_storage &address) {
     return ntohs(reinterpret_cast<const sockaddr_in &>(address).sin_port); // IPv6 has it there too
 }
 
-// One end of a connection by getpeername or getsockname;
-// none, after a log line, when there is none.
+// One end of a connection by getpeername or getsockname; none, after a log line, when there is
+// none.
 static std::optional<sockaddr_storage> socket_end(int fd, const char *name,
                                                   int (*get)(int, sockaddr *, socklen_t *)) {
     sockaddr_storage address{};

@@ -12,15 +12,7 @@ tsocket_address *_tsocket_address_copy(const tsocket_address *address, HMEM_CTX 
 }
 
 int tsocket_simple_int_recv(const evhub_req *req, int &perrno) {
-    evhub_req_state state;
-    uint64_t error = 0;
-    if (!evhub_req_is_error(req, state, error))
-        return 0;
-    perrno = state == EVHUB_REQ_USER_ERROR  ? int(error)
-             : state == EVHUB_REQ_TIMED_OUT ? ETIMEDOUT
-             : state == EVHUB_REQ_NO_MEMORY ? ENOMEM
-                                            : EIO;
-    return -1;
+    return evhub_req_failed(req, perrno, ETIMEDOUT, ENOMEM, EIO) ? -1 : 0;
 }
 
 // The one request of a direction. The direction is free again when its state record is gone.
@@ -64,14 +56,6 @@ tstream_context::tstream_context() {
         end_requests(stream->reading, stream->writing);
         return 0;
     });
-}
-
-// What all `_recv` for a count have in common.
-template <class State> static ssize_t count_recv(evhub_req *req, int &perrno) {
-    const ssize_t count =
-        tsocket_simple_int_recv(req, perrno) == 0 ? evhub_req_data<State>(req).count : -1;
-    evhub_req_received(req);
-    return count;
 }
 
 // ---- datagrams
@@ -136,7 +120,7 @@ evhub_req *tdgram_sendto_send(HMEM_CTX *ctx, evhub_context *ev, tdgram_context *
 }
 
 ssize_t tdgram_sendto_recv(evhub_req *req, int &perrno) {
-    return count_recv<tdgram_sendto_state>(req, perrno);
+    return tsocket_count_recv<tdgram_sendto_state>(req, perrno);
 }
 
 // ---- streams
@@ -183,7 +167,7 @@ evhub_req *tstream_readv_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context 
 }
 
 ssize_t tstream_readv_recv(evhub_req *req, int &perrno) {
-    return count_recv<tstream_vector_state>(req, perrno);
+    return tsocket_count_recv<tstream_vector_state>(req, perrno);
 }
 
 evhub_req *tstream_writev_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context *stream,
@@ -194,7 +178,7 @@ evhub_req *tstream_writev_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context
 }
 
 ssize_t tstream_writev_recv(evhub_req *req, int &perrno) {
-    return count_recv<tstream_vector_state>(req, perrno);
+    return tsocket_count_recv<tstream_vector_state>(req, perrno);
 }
 
 // ---- disconnecting, which never waits

@@ -77,3 +77,11 @@ evhub_req *tstream_disconnect_send(HMEM_CTX *ctx, evhub_context *ev, tstream_con
 int tstream_disconnect_recv(evhub_req *req, int &perrno);
 
 int tsocket_simple_int_recv(const evhub_req *req, int &perrno); // 0 for success, else -1
+
+// The `_recv` of an operation whose state record has its result in `count`.
+template <class State> ssize_t tsocket_count_recv(evhub_req *req, int &perrno) {
+    const ssize_t count =
+        tsocket_simple_int_recv(req, perrno) == 0 ? evhub_req_data<State>(req).count : -1;
+    evhub_req_received(req);
+    return count;
+}

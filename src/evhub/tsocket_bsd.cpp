@@ -269,9 +269,9 @@ static evhub_task tdgram_bsd_recvfrom_op(evhub_req *req, evhub_context *,
         ssize_t got = recv(fd, nullptr, 0, MSG_PEEK | MSG_TRUNC); // the length of the next one
         if (got == 0) {
             recv(fd, nullptr, 0, 0); // is empty: nobody wants it, and it hides the ones behind it
-            continue;
-        }
-        if (got > 0) {
+            errno = EAGAIN;          // on the next turn, so that a flood of them holds nobody up
+            got = -1;
+        } else if (got > 0) {
             sockaddr_storage from{};
             socklen_t length = sizeof from;
             auto *plain = reinterpret_cast<sockaddr *>(&from);

@@ -20,8 +20,8 @@ int tsocket_address_inet_set_port(tsocket_address *address, uint16_t port);
 int _tsocket_address_unix_from_path(HMEM_CTX *ctx, const char *path, tsocket_address *&out);
 std::optional<std::string> tsocket_address_unix_path(const tsocket_address *address);
 
-// Bound to the local address unless that is an any-address
-// with port 0; connected when there is a remote one.
+// Bound to the local address unless that is an any-address with port 0; connected when there is a
+// remote one.
 int _tdgram_inet_udp_socket(const tsocket_address *local, const tsocket_address *remote,
                             HMEM_CTX *ctx, tdgram_context *&out);
 int _tdgram_unix_socket(const tsocket_address *local, const tsocket_address *remote, HMEM_CTX *ctx,

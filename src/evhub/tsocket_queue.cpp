@@ -8,10 +8,7 @@ struct count_state {
 };
 
 static ssize_t count_recv(evhub_req *req, int &perrno) {
-    const ssize_t count =
-        tsocket_simple_int_recv(req, perrno) == 0 ? evhub_req_data<count_state>(req).count : -1;
-    evhub_req_received(req);
-    return count;
+    return tsocket_count_recv<count_state>(req, perrno);
 }
 
 // ---- waiting for the turn, running, handing on
@@ -71,8 +68,8 @@ static evhub_task readv_pdu_op(evhub_req *req, evhub_context *ev, count_state &s
             co_return errno ? errno : EIO;
         if (vector.empty())
             co_return 0;
-        evhub_child sub =
-            tstream_readv_send(req, ev, stream, vector); // refuses empty and huge ones
+        // A vector of no bytes or too many is refused there.
+        evhub_child sub = tstream_readv_send(req, ev, stream, vector);
         co_await sub;
         int err = 0;
         const ssize_t got = tstream_readv_recv(sub, err);

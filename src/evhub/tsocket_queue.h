@@ -12,8 +12,8 @@ evhub_req *tstream_writev_queue_send(HMEM_CTX *ctx, evhub_context *ev, tstream_c
                                      evhub_queue *queue, std::span<const iovec> vector);
 ssize_t tstream_writev_queue_recv(evhub_req *req, int &perrno);
 
-// Says what to read next: fills the vector, or leaves it empty
-// when the unit is complete. -1 and errno end the request.
+// Says what to read next: fills the vector, or leaves it empty when the unit is complete. -1 and
+// errno end the request.
 using tstream_next_vector = std::function<int(tstream_context *stream, std::vector<iovec> &vector)>;
 
 evhub_req *tstream_readv_pdu_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context *stream,

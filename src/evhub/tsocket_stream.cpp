@@ -100,6 +100,8 @@ static evhub_task tstream_bsd_connect_op(evhub_req *, evhub_context *,
     bool retry;
     const int result = tsocket_bsd_connect(fd, remote);
     int err = tsocket_bsd_classify_error(result, errno, retry);
+    if (err == EAGAIN)
+        co_return err; // the queue of a local server is full: nothing is under way
     while (retry) {
         co_await evhub_ready(fd, EVHUB_FD_READ | EVHUB_FD_WRITE);
         int pending = 0;

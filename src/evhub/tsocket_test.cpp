@@ -236,4 +236,23 @@ TEST_F(tstream, connecting) {
     EXPECT_EQ(tstream_pending_bytes(stream), 0);
 }
 
+TEST_F(tsocket, a_local_server_with_a_full_queue) {
+    const std::string path = "/tmp/evhub_test_" + std::to_string(getpid());
+    tsocket_address *there, *any;
+    ASSERT_EQ(_tsocket_address_unix_from_path(frame, path.c_str(), there), 0);
+    ASSERT_EQ(_tsocket_address_unix_from_path(frame, nullptr, any), 0);
+    unique_fd server;
+    ASSERT_EQ(tsocket_bsd_open(SOCK_STREAM, there, nullptr, server), 0);
+    ASSERT_EQ(listen(server.get(), 0), 0);
+    tstream_context *stream;
+    for (const int expected : {0, EAGAIN}) {
+        evhub_req *req = tstream_unix_connect_send(frame, ev, any, there);
+        EXPECT_TRUE(evhub_req_poll(req, ev));
+        err = 0;
+        _tstream_unix_connect_recv(req, err, frame, stream);
+        EXPECT_EQ(err, expected);
+    }
+    unlink(path.c_str());
+}
+
 } // namespace

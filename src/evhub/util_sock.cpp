@@ -167,7 +167,7 @@ ssize_t read_udp_v4_socket(int fd, void *buffer, size_t size, sockaddr_storage &
     socklen_t length = sizeof address;
     const ssize_t got =
         sys_recvfrom(fd, buffer, size, 0, reinterpret_cast<sockaddr *>(&address), &length);
-    if (got <= 0) {
+    if (got == -1) {
         if (errno == EAGAIN)
             DEBUG(10, "read_udp_v4_socket: returned EAGAIN\n");
         else

@@ -8,8 +8,8 @@
 #include "evhub/async_sock.h"
 #include "evhub/util_addr.h"
 
-// Connects, trying again at growing intervals until the
-// time is over. The descriptor is the caller's.
+// Connects, trying again at growing intervals until the time is over. The descriptor is the
+// caller's.
 evhub_req *open_socket_out_send(HMEM_CTX *ctx, evhub_context *ev, const sockaddr_storage &address,
                                 uint16_t port, int timeout_ms);
 NTSTATUS open_socket_out_recv(evhub_req *req, int &fd);
@@ -26,14 +26,13 @@ int open_socket_in(int type, uint16_t port, int debug_level, const sockaddr_stor
                    bool rebind);
 int open_udp_socket(const std::string &host, uint16_t port);
 
-// Blocking reads and writes. Without a time-out a minimum of
-// 0 means all of it; the time-out counts anew for each read.
+// Blocking reads and writes. Without a time-out a minimum of 0 means all of it; the time-out counts
+// anew for each read.
 NTSTATUS read_fd_with_timeout(int fd, void *buffer, size_t mincnt, size_t maxcnt,
                               unsigned timeout_ms, size_t *size = nullptr);
 NTSTATUS read_data(int fd, void *buffer, size_t size);
-ssize_t write_data_iov(int fd,
-                       std::span<const iovec> vector);       // a later failure gives a short count
-ssize_t write_data(int fd, const void *buffer, size_t size); // all or -1
+ssize_t write_data_iov(int fd, std::span<const iovec> vector); // a later failure: a short count
+ssize_t write_data(int fd, const void *buffer, size_t size);   // all or -1
 ssize_t read_udp_v4_socket(int fd, void *buffer, size_t size, sockaddr_storage &address);
 
 // SMB packets: `buffer` receives the 4-byte header and the packet, followed by two zeros.

@@ -10,6 +10,7 @@
 unsigned wins_srv_count();
 unsigned wins_srv_count_tag(const std::string &tag);
 std::vector<std::string> wins_srv_tags(); // each once, in the order of the setting
+inline void wins_srv_tags_free(std::vector<std::string> &tags) { tags.clear(); }
 
 // The first server of a tag that is not dead, the first of all when they are; 0.0.0.0 without any.
 in_addr wins_srv_ip_tag(const std::string &tag, in_addr source);
