@@ -51,26 +51,30 @@ static uint32_t free_left_of(kvs_context &kvs, uint32_t off) {
     kvs_storage &data = kvs.data();
     if (off < kvs.data_start() + 4)
         return 0;
-    uint32_t size = data.word(off - 4);
+    const uint32_t size = data.word(off - 4);
     if (size == 0 || size == pad_word || size > off || off - size < kvs.data_start())
         return 0;
-    record left = data.record(off - size);
+    const record left = data.record(off - size);
     return left.magic == free_magic && left.rec_len == size - sizeof(left) ? off - size : 0;
 }
 
 void kvs_free(kvs_context &kvs, uint32_t off, record rec) {
     kvs_chain_guard list(kvs, -1, F_WRLCK);
     kvs_storage &data = kvs.data();
-    if (uint32_t left_off = free_left_of(kvs, off)) {
-        kvs.report.step("kvs_free: update_left failed!\n", [&] {
-            record left = data.record(left_off);
-            left.rec_len += sizeof(rec) + rec.rec_len;
-            data.set_record(left_off, left);
-            set_tailer(kvs, left_off, left);
-        });
+    const uint32_t left_off = free_left_of(kvs, off);
+    if (left_off == 0) {
+        kvs_push_free(kvs, off, rec);
         return;
     }
-    kvs_push_free(kvs, off, rec);
+    try {
+        record left = data.record(left_off);
+        left.rec_len += sizeof(rec) + rec.rec_len;
+        data.set_record(left_off, left);
+        set_tailer(kvs, left_off, left);
+    } catch (const kvs_failure &) {
+        kvs.report.log(KVS_DEBUG_FATAL, "kvs_free: update_left failed at %u\n", left_off);
+        throw;
+    }
 }
 
 void kvs_expand(kvs_context &kvs, uint64_t size) {

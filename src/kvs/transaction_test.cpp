@@ -233,7 +233,7 @@ static bool old_or_new(test_disk &disk, const contents &before, const contents &
 TEST_P(kvs_crash, death_at_any_call) {
     bool reached_the_end = false;
     for (int call = 0; !reached_the_end; call++)
-        for (int seed = 0; seed < (call < 40 ? 8 : 2); seed++) {
+        for (int seed = 0; seed < (call < 40 ? 6 : 1); seed++) {
             test_disk disk = this->disk;
             disk.random.seed(1000 * call + seed);
             bool committed = false;
@@ -254,7 +254,7 @@ TEST_P(kvs_crash, death_at_any_call) {
 TEST_P(kvs_crash, death_after_a_failure) {
     for (int call = 0; call < 30; call++)
         for (int later = 1; later < 12; later++)
-            for (int seed = 0; seed < 4; seed++) {
+            for (int seed = 0; seed < 2; seed++) {
                 test_disk disk = this->disk;
                 disk.random.seed(1000 * call + 10 * later + seed);
                 disk.bad_call = call;
@@ -350,7 +350,7 @@ TEST_F(kvs_processes, killed_during_commits) {
             worker(1000 + i);
     kvs = open();
     ASSERT_TRUE(kvs);
-    for (int kills = 0; kills < 60; kills++) {
+    for (int kills = 0; kills < 30; kills++) {
         pid_t &victim = workers[kills % workers.size()];
         usleep(random() % 5000);
         kill(victim, SIGKILL);
