@@ -63,6 +63,3 @@ enum messaging_type : uint32_t {
     MESSAGE_TYPES(X)
 #undef X
 };
-
-// "unknown" for a number without a name.
-const char *messaging_type_name(uint32_t type);

@@ -16,29 +16,40 @@ static constexpr size_t queue_limit = 1000; // for messages of low priority
 std::string message_key_pid(const server_id &pid) { return "PID/" + procid_str_static(pid) + '\0'; }
 
 NTSTATUS messaging_kvs_fetch(kvs_context *kvs, const std::string &key, messaging_array &array) {
-    array.clear();
-    std::optional<messaging_array> found(std::in_place);
+    array = {};
+    ndr_error_code error = NDR_ERR_SUCCESS;
     const int result = kvs_parse_record(kvs, std::string_view(key), [&](KVS_DATA, KVS_DATA data) {
-        found = pull_messaging_array(data.bytes());
+        error = ndr_pull_struct_blob(data.bytes(), array);
         return 0;
     });
     if (result != 0)
         return map_nt_error_from_kvs(kvs_error(kvs));
-    if (!found)
-        return NT_STATUS_ARRAY_BOUNDS_EXCEEDED;
-    array = std::move(*found);
-    DEBUG(10, "messaging_kvs_fetch:\n%s", print_messaging_array("result", array).c_str());
+    if (error != NDR_ERR_SUCCESS) {
+        array = {};
+        return ndr_map_error2ntstatus(error);
+    }
+    if (debug_enabled(DEBUG_ALL, 10)) {
+        DEBUG(10, "messaging_kvs_fetch:\n");
+        ndr_print_debug("result", array);
+    }
     return NT_STATUS_OK;
 }
 
 NTSTATUS messaging_kvs_store(kvs_context *kvs, const std::string &key,
                              const messaging_array &array) {
-    if (array.empty()) {
+    if (array.messages.empty()) {
         kvs_delete(kvs, std::string_view(key));
         return NT_STATUS_OK;
     }
-    DEBUG(10, "messaging_kvs_store:\n%s", print_messaging_array("array", array).c_str());
-    return kvs_store(kvs, std::string_view(key), push_messaging_array(array), KVS_REPLACE) == 0
+    DATA_BLOB bytes;
+    const ndr_error_code error = ndr_push_struct_blob(bytes, array);
+    if (error != NDR_ERR_SUCCESS)
+        return ndr_map_error2ntstatus(error);
+    if (debug_enabled(DEBUG_ALL, 10)) {
+        DEBUG(10, "messaging_kvs_store:\n");
+        ndr_print_debug("array", array);
+    }
+    return kvs_store(kvs, std::string_view(key), bytes, KVS_REPLACE) == 0
                ? NT_STATUS_OK
                : NT_STATUS_INTERNAL_DB_CORRUPTION;
 }
@@ -120,11 +131,12 @@ NTSTATUS messaging_kvs_context::send(const server_id &dest, uint32_t msg_type,
     NTSTATUS status = messaging_kvs_fetch(kvs, key, array);
     if (!NT_STATUS_IS_OK(status))
         return status;
-    if ((msg_type & MSG_FLAG_LOWPRIORITY) && array.size() > queue_limit) {
+    if ((msg_type & MSG_FLAG_LOWPRIORITY) && array.messages.size() > queue_limit) {
         DEBUG(5, "Dropping message for PID %s\n", procid_str_static(dest).c_str());
         return NT_STATUS_INSUFFICIENT_RESOURCES;
     }
-    array.push_back({2, msg_type & 0xffff, dest, procid_self(), {data.begin(), data.end()}});
+    array.messages.push_back(
+        {2, msg_type & 0xffff, dest, procid_self(), {data.begin(), data.end()}});
     status = messaging_kvs_store(kvs, key, array);
     if (!NT_STATUS_IS_OK(status))
         return status;
@@ -160,7 +172,7 @@ void messaging_kvs_context::message_dispatch() {
     }
     received_messages = 0;
     messaging_context *const to = msg_ctx; // a handler may replace this backend
-    for (const messaging_rec &rec : array)
+    for (const messaging_rec &rec : array.messages)
         messaging_dispatch_rec(to, rec);
 }
 

@@ -13,21 +13,39 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+template <class T> static DATA_BLOB pushed(const T &record) {
+    DATA_BLOB bytes;
+    EXPECT_EQ(ndr_push_struct_blob(bytes, record), NDR_ERR_SUCCESS);
+    return bytes;
+}
+
 TEST(messages_ndr, layout) {
-    const messaging_array one = {{2, MSG_PING, {100}, {200}, {'a', 'b', 'c'}}};
-    EXPECT_EQ(push_messaging_array(one),
-              (DATA_BLOB{1, 0, 0,   0, 2, 0, 0, 0, 2, 0, 0,   0,   100, 0,
-                         0, 0, 200, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c'}));
-    EXPECT_EQ(push_messaging_array({}), DATA_BLOB(4));
+    messaging_array array;
+    EXPECT_EQ(pushed(array), DATA_BLOB(4));
+    array.messages = {{2, MSG_PING, {100}, {200}, {'a', 'b', 'c'}}};
+    EXPECT_EQ(pushed(array), (DATA_BLOB{1, 0, 0,   0, 2, 0, 0, 0, 2, 0, 0,   0,   100, 0,
+                                        0, 0, 200, 0, 0, 0, 3, 0, 0, 0, 'a', 'b', 'c'}));
     for (size_t len = 0; len < 6; len++) {
-        const messaging_array two = {{2, 1, {1}, {2}, DATA_BLOB(len, 'x')}, {2, 3, {4}, {5}, {}}};
-        const DATA_BLOB bytes = push_messaging_array(two);
+        array.messages = {{2, 1, {1}, {2}, DATA_BLOB(len, 'x')}, {2, 3, {4}, {5}, {}}};
+        const DATA_BLOB bytes = pushed(array);
         EXPECT_EQ(bytes.size(), 4 + 20 + (len + 3) / 4 * 4 + 20);
-        EXPECT_EQ(pull_messaging_array(bytes), two);
+        messaging_array back;
+        EXPECT_EQ(ndr_pull_struct_blob(bytes, back), NDR_ERR_SUCCESS);
+        EXPECT_EQ(back.messages, array.messages);
         for (size_t cut = 0; cut < bytes.size(); cut++)
-            EXPECT_FALSE(pull_messaging_array(std::span(bytes).first(cut)));
+            EXPECT_NE(ndr_pull_struct_blob(std::span(bytes).first(cut), back), NDR_ERR_SUCCESS);
     }
-    EXPECT_FALSE(pull_messaging_array(DATA_BLOB(100, 0xff)));
+    EXPECT_EQ(ndr_pull_struct_blob(DATA_BLOB(100, 0xff), array), NDR_ERR_ARRAY_SIZE);
+
+    dbwrap_kvs2_changes changes;
+    changes.name = "a";
+    changes.keys = {{'k'}};
+    const DATA_BLOB bytes = pushed(changes);
+    EXPECT_EQ(bytes, (DATA_BLOB{'K', 'V', 'S', '2', 1, 0,   0, 0, 2, 0, 0, 0, 0, 0, 0,
+                                0,   2,   0,   0,   0, 'a', 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                0,   0,   0,   0,   0, 0,   1, 0, 0, 0, 1, 0, 0, 0, 'k'}));
+    EXPECT_EQ(ndr_pull_struct_blob(bytes, changes), NDR_ERR_SUCCESS);
+    EXPECT_EQ(changes.magic_string + changes.name, "KVS2a");
 }
 
 struct messages : testing::Test {
@@ -105,10 +123,12 @@ TEST_F(messages, between_processes) {
 TEST_F(messages, refused) {
     for (int pid : {-1, 0, 1})
         EXPECT_EQ(messaging_send(msg_ctx, {pid}, MSG_PING, {}), NT_STATUS_INVALID_PARAMETER);
+    messaging_array full;
+    full.messages.resize(1001);
     // A queue that is full takes only what is important.
     kvs_context *kvs = kvs_find_open((dir + "/messages.kvs").c_str());
     const std::string key = message_key_pid(procid_self());
-    EXPECT_TRUE(NT_STATUS_IS_OK(messaging_kvs_store(kvs, key, messaging_array(1001))));
+    EXPECT_TRUE(NT_STATUS_IS_OK(messaging_kvs_store(kvs, key, full)));
     EXPECT_EQ(send(MSG_FLAG_LOWPRIORITY | 5000, "a"), NT_STATUS_INSUFFICIENT_RESOURCES);
     EXPECT_EQ(send(5000, "a"), NT_STATUS_OK);
 }
