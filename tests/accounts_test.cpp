@@ -13,6 +13,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "base/child.h"
 #include "base/frame.h"
 #include "config/loadparm.h"
 #include "crypto/password_hash.h"
@@ -165,6 +166,13 @@ TEST_F(Accounts, EveryOperationAndItsRefusals) {
     expect("-s -a root", 0, "Added user root.\n");
     expect("-x root", 1, "", "Failed to delete entry for user root.\n");
     EXPECT_EQ(accounts().size(), 2u);
+}
+
+TEST_F(Accounts, ClosedStandardOutputHarmsNoDatabase) {
+    expect("-D 0 -s -a games", 0, "Added user games.\n");
+    const std::string command = tool + " -c " + T + "/lan.conf -x ghost <&- >&- 2>&-";
+    EXPECT_EQ(WEXITSTATUS(wait_child(start_shell(command))), 1);
+    expect("-d games", 0, "Disabled user games.\n");
 }
 
 TEST_F(Accounts, OtherBackends) {

@@ -20,11 +20,14 @@ namespace {
 // While it lives, children that end stay for whoever waits for them.
 class leave_status {
   public:
-    leave_status() : before_(CatchChildLeaveStatus()) {}
-    ~leave_status() { CatchSignal(SIGCHLD, before_); }
+    leave_status() {
+        sigaction(SIGCHLD, nullptr, &before_);
+        CatchChildLeaveStatus();
+    }
+    ~leave_status() { sigaction(SIGCHLD, &before_, nullptr); }
 
   private:
-    signal_handler before_;
+    struct sigaction before_; // with its flags, which the event loop needs
 };
 
 // In the child: 0, or the exit status that says that the identity is wrong.

@@ -17,6 +17,17 @@ TEST(SmbrunTest, ResultsOfCommands) {
     EXPECT_NE(before, CatchSignal(SIGCHLD, before)); // is back in its place
 }
 
+TEST(SmbrunTest, HandlerOfTheEventLoopComesBackWhole) {
+    struct sigaction handler = {}, before, after;
+    handler.sa_sigaction = [](int, siginfo_t *, void *) {};
+    handler.sa_flags = SA_SIGINFO;
+    sigaction(SIGCHLD, &handler, &before);
+    EXPECT_EQ(0, smbrun("true"));
+    sigaction(SIGCHLD, &before, &after);
+    EXPECT_EQ(handler.sa_sigaction, after.sa_sigaction);
+    EXPECT_TRUE(after.sa_flags & SA_SIGINFO);
+}
+
 TEST(SmbrunTest, OutputIsInAFileWithoutName) {
     int fd = -1;
     EXPECT_EQ(7, smbrun_no_sanitize("echo a b; exit 7", &fd));

@@ -158,14 +158,19 @@ int sys_fsusage(const std::string &path, uint64_t &free, uint64_t &size) {
 
 // ---- locks
 
-bool fcntl_getlock(int fd, off_t &offset, off_t &count, int &type, pid_t &pid) {
-    DEBUG_CLASS(DEBUG_LOCKING, 8, "fcntl_getlock fd=%d offset=%.0f count=%.0f type=%d\n", fd,
-                double(offset), double(count), type);
+static struct flock lock_description(off_t offset, off_t count, int type) {
     struct flock lock = {};
     lock.l_type = short(type);
     lock.l_whence = SEEK_SET;
     lock.l_start = offset;
     lock.l_len = count;
+    return lock;
+}
+
+bool fcntl_getlock(int fd, off_t &offset, off_t &count, int &type, pid_t &pid) {
+    DEBUG_CLASS(DEBUG_LOCKING, 8, "fcntl_getlock fd=%d offset=%.0f count=%.0f type=%d\n", fd,
+                double(offset), double(count), type);
+    struct flock lock = lock_description(offset, count, type);
     if (sys_fcntl_ptr(fd, F_GETLK, &lock) == -1) {
         DEBUG_CLASS(DEBUG_LOCKING, 3,
                     "fcntl_getlock: lock request failed at offset %.0f count %.0f type %d (%s)\n",
@@ -183,27 +188,22 @@ bool fcntl_getlock(int fd, off_t &offset, off_t &count, int &type, pid_t &pid) {
 
 bool fcntl_lock(int fd, int op, off_t offset, off_t count, int type) {
     DEBUG(8, "fcntl_lock %d %d %.0f %.0f %d\n", fd, op, double(offset), double(count), type);
+    struct flock lock = lock_description(offset, count, type);
+    const bool done = fcntl(fd, op, &lock) != -1;
+    if (!done)
+        DEBUG(3, "fcntl_lock: fcntl lock gave errno %d (%s)\n", errno, strerror(errno));
     if (op == F_GETLK) {
-        pid_t pid = 0;
-        if (!fcntl_getlock(fd, offset, count, type, pid) || type == F_UNLCK || pid == 0 ||
-            pid == sys_getpid())
+        if (!done || lock.l_type == F_UNLCK || lock.l_pid == 0 || lock.l_pid == sys_getpid())
             return false;
-        DEBUG(3, "fcntl_lock: fd %d is locked by pid %d\n", fd, int(pid));
+        DEBUG(3, "fcntl_lock: fd %d is locked by pid %d\n", fd, int(lock.l_pid));
         return true;
     }
-    struct flock lock = {};
-    lock.l_type = short(type);
-    lock.l_whence = SEEK_SET;
-    lock.l_start = offset;
-    lock.l_len = count;
-    if (fcntl(fd, op, &lock) == -1) {
-        DEBUG(3, "fcntl_lock: fcntl lock gave errno %d (%s)\n", errno, strerror(errno));
+    if (done)
+        DEBUG(8, "fcntl_lock: Lock call successful\n");
+    else
         DEBUG(3, "fcntl_lock: lock failed at offset %.0f count %.0f op %d type %d (%s)\n",
               double(offset), double(count), op, type, strerror(errno));
-        return false;
-    }
-    DEBUG(8, "fcntl_lock: Lock call successful\n");
-    return true;
+    return done;
 }
 
 // ---- processes and the host

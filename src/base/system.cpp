@@ -254,6 +254,14 @@ void close_low_fds(bool stderr_too) {
     }
 }
 
+bool fill_low_fds() {
+    for (int fd = 0; fd <= STDERR_FILENO; fd++) {
+        if (fcntl(fd, F_GETFD) == -1 && open("/dev/null", O_RDWR) != fd)
+            return false;
+    }
+    return true;
+}
+
 struct popen_entry {
     int fd;
     pid_t child;

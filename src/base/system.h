@@ -109,6 +109,10 @@ pid_t sys_fork();
 // Puts "/dev/null" in the place of standard input and output, and of standard error when asked.
 void close_low_fds(bool stderr_too);
 
+// Puts "/dev/null" in the place of each standard descriptor that is closed. To be called before any
+// file is opened: one that became standard output would receive the messages. False on failure.
+bool fill_low_fds();
+
 // Starts a program, given by its path, with arguments split at blanks, without a shell. Gives the
 // end of a pipe that reads its output, or -1. sys_pclose gives its wait status.
 int sys_popen(const std::string &command);

@@ -80,6 +80,9 @@ TEST_F(UtilFileTest, StreamsHoldWhatTheirModeSays) {
     EXPECT_EQ("a12b\nc\n01234567", file_load(path_));
     EXPECT_EQ(0, x_fclose(std::move(stream)));
     EXPECT_EQ("a12b\nc\n0123456789", file_load(path_));
+    stream = x_fopen("/dev/full", O_WRONLY, 0);
+    x_fprintf(*stream, "lost");
+    EXPECT_EQ(-1, x_fclose(std::move(stream)));
 
     stream = x_fopen(path_, O_RDONLY, 0);
     char text[8];

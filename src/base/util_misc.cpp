@@ -20,7 +20,7 @@ std::string gidtoname(gid_t gid) {
 static std::optional<uint32_t> whole_number(const std::string &text) {
     char *end;
     unsigned long number = strtoul(text.c_str(), &end, 0);
-    if (text.empty() || *end != '\0')
+    if (text.empty() || *end != '\0' || number > UINT32_MAX)
         return {};
     return uint32_t(number);
 }

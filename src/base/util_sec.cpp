@@ -111,8 +111,8 @@ void restore_re_gid() {
 void become_user_permanently(uid_t uid, gid_t gid) {
     gain_root_privilege();
     gain_root_group_privilege();
-    if (uid != 0)
-        (void)!setgroups(1, &gid); // fails only without root, where the checks decide
+    if (uid != 0 && setgroups(1, &gid) != 0 && !non_root_mode())
+        smb_panic("failed to set gid\n");
     set_gids(gid, gid, gid);
     set_uids(uid, uid, uid);
     assert_uid(uid, uid);

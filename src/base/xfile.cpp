@@ -17,9 +17,8 @@ bool XFILE::writes() const { return (flags & O_ACCMODE) != O_RDONLY; }
 static int close_stream(XFILE &stream) {
     if (stream.fd == -1)
         return 0;
-    if (stream.writes())
-        x_fflush(stream);
-    return close(std::exchange(stream.fd, -1));
+    const bool complete = !stream.writes() || x_fflush(stream) == 0;
+    return close(std::exchange(stream.fd, -1)) == 0 && complete ? 0 : -1;
 }
 
 XFILE::~XFILE() { close_stream(*this); }
@@ -123,6 +122,7 @@ int x_fgetc(XFILE &stream) {
         stream.next = 0;
         if (got <= 0) {
             stream.eof = true;
+            stream.error = got == -1;
             return -1;
         }
     }

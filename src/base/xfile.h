@@ -28,7 +28,7 @@ extern XFILE &x_stdin, &x_stdout, &x_stderr; // never closed
 
 std::unique_ptr<XFILE> x_fopen(const std::string &path, int flags, mode_t mode);
 std::unique_ptr<XFILE> x_fdup(const XFILE &stream);
-int x_fclose(std::unique_ptr<XFILE> stream); // -1 when close failed
+int x_fclose(std::unique_ptr<XFILE> stream); // -1 when not all was written or close failed
 
 int x_setvbuf(XFILE &stream, XFILE::buffering mode, size_t size = 0);
 void x_setbuf(XFILE &stream, bool buffered);

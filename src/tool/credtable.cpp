@@ -7,6 +7,7 @@
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/frame.h"
+#include "base/system.h"
 #include "base/util_sec.h"
 #include "base/util_str.h"
 #include "base/util_unistr.h"
@@ -157,6 +158,8 @@ int credtable_main(int argc, char **argv) {
     // loaded as root.
     if (is_setuid_root())
         return fail("credtable must *NOT* be setuid root.\n");
+    if (!fill_low_fds())
+        return 1;
     signal(SIGPIPE, SIG_IGN);
     hmem_set_log_fn([](const char *text) { DEBUG(0, "%s", text); });
     hmem_set_abort_fn([](const char *reason) { smb_panic(reason); });
