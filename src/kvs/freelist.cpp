@@ -149,15 +149,17 @@ uint32_t kvs_allocate(kvs_context &kvs, uint64_t len, record &rec) {
             data.set_record(best.off, rec);
             return best.off;
         }
+        // The new record is complete before the free one gives its space up: a process that is
+        // killed in between leaves no gap.
         best.rec.rec_len -= length + sizeof(record);
-        data.set_record(best.off, best.rec);
-        set_tailer(kvs, best.off, best.rec);
-        uint32_t carved = best.off + sizeof(record) + best.rec.rec_len;
+        const uint32_t carved = best.off + sizeof(record) + best.rec.rec_len;
         rec = {};
         rec.rec_len = length;
         rec.magic = used_magic;
         data.set_record(carved, rec);
         set_tailer(kvs, carved, rec);
+        set_tailer(kvs, best.off, best.rec);
+        data.set_record(best.off, best.rec);
         return carved;
     }
 }
