@@ -381,6 +381,36 @@ template <class F = by_type> struct conformant {
     }
 };
 
+// A unique pointer to such an array, null when there are no elements. A push takes their number
+// from the container, so describe the count as computed.
+template <class F = by_type> struct list {
+    uint64_t count;
+    F element{};
+
+    void push(ndr_push &n, int pass, const auto &x) const {
+        if (pass & NDR_DO_SCALARS)
+            ndr_must(ndr_push_unique_ptr(n, x.empty() ? nullptr : &x));
+        if (pass & NDR_DO_BUFFERS && !x.empty())
+            conformant<F>{x.size(), element}.push(n, NDR_DO_SCALARS | NDR_DO_BUFFERS, x);
+    }
+    void pull(ndr_pull &n, int pass, auto &x) const {
+        uint32_t identifier;
+        if (pass & NDR_DO_SCALARS) {
+            ndr_must(ndr_pull_generic_ptr(n, identifier));
+            ndr_must(ndr_token_store(n.array_length_tokens, &x, identifier));
+            x.clear();
+        }
+        if (pass & NDR_DO_BUFFERS) {
+            ndr_must(ndr_token_retrieve(n.array_length_tokens, &x, identifier));
+            if (identifier)
+                conformant<F>{count, element}.pull(n, NDR_DO_SCALARS | NDR_DO_BUFFERS, x);
+        }
+    }
+    void print(ndr_print &n, const char *name, const auto &x) const {
+        print_pointer(n, name, x.empty() ? nullptr : &x, array<F>{x.size(), element});
+    }
+};
+
 // How the level of a union travels.
 enum level { level16, level32, level1632 };
 void push_level(ndr_push &n, level form, uint32_t level);

@@ -1,0 +1,3 @@
+#include "ndr/netlogon.h"
+
+NDR_BODY(netr_SamInfo3)
