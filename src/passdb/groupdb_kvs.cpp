@@ -211,7 +211,7 @@ struct kvs_groups final : groupdb_backend {
         if (!get_group_map_from_sid(alias, map) || !is_alias(map))
             return NT_STATUS_NO_SUCH_ALIAS;
         members.clear();
-        db->traverse_read([&](db_record *record) {
+        const int walked = db->traverse_read([&](db_record *record) {
             dom_sid member, candidate;
             if (sid_of_key(record->key.text(), MEMBEROF_PREFIX, member))
                 for (const auto &text : alias_texts(record->value.bytes()))
@@ -219,7 +219,7 @@ struct kvs_groups final : groupdb_backend {
                         members.push_back(member);
             return 0;
         });
-        return NT_STATUS_OK;
+        return walked < 0 ? NT_STATUS_INTERNAL_DB_CORRUPTION : NT_STATUS_OK;
     }
 };
 

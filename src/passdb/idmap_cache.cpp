@@ -1,6 +1,6 @@
 #include "passdb/idmap_cache.h"
 
-#include <cstdlib>
+#include <charconv>
 
 #include "base/util_str.h"
 #include "config/loadparm.h"
@@ -35,9 +35,9 @@ static bool find_sid2id(const char *kind, const dom_sid &sid, uint32_t &id, bool
     time_t timeout;
     if (!gencache_get(sid_key(kind, sid).c_str(), &value, &timeout))
         return false;
-    char *end;
-    const long number = strtol(value.c_str(), &end, 10);
-    if (*end != '\0')
+    int number; // -1 is stored as such
+    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
+    if (error != std::errc() || end != value.data() + value.size())
         return false;
     id = uint32_t(number);
     expired = timeout <= time(nullptr);

@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/nterr.h"
@@ -24,12 +25,11 @@ db_context *kvssam_open_file(HMEM_CTX *ctx, const std::string &path) {
     return db_open(ctx, path.c_str(), 0, KVS_DEFAULT, O_RDWR | O_CREAT, 0600);
 }
 
-int32_t kvssam_fetch_version(db_context *db, const char *key) {
-    return std::max(dbwrap_fetch_int32(db, key), 0);
-}
-
-bool kvssam_is_current(db_context *db) {
-    return kvssam_fetch_version(db, "INFO/version") == KVSSAM_VERSION;
+std::optional<int32_t> kvssam_fetch_version(db_context *db, const char *key) {
+    std::optional<DATA_BLOB> stored;
+    if (db->fetch(string_term_kvs_data(key), stored) != 0)
+        return {};
+    return stored && stored->size() == 4 ? int32_t(get_le32(stored->data())) : 0;
 }
 
 // ---- a fresh copy of the file takes its place
@@ -135,12 +135,7 @@ static bool kvssam_convert_one(user_record &user, uint32_t version) {
     // Nobody reads the stored group. Finding the real one would read accounts that are not yet
     // converted.
     sam->group_sid = dom_sid_add_rid(get_global_sam_sid(), RID_USERS);
-    auto packed = init_buffer_from_samu(sam);
-    if (!packed) {
-        PASSDB_LOG(0, "kvssam_convert: cannot pack the struct samu into the new format\n");
-        return false;
-    }
-    user.value = std::move(*packed);
+    user.value = init_buffer_from_samu(sam);
     return true;
 }
 
@@ -213,17 +208,19 @@ static bool kvssam_convert(HMEM_CTX *ctx, const std::string &path, db_context *&
 }
 
 static bool upgrade_under_mutex(HMEM_CTX *ctx, const std::string &path, db_context *&db) {
-    const int32_t version = kvssam_fetch_version(db, "INFO/version");
-    if (version > KVSSAM_VERSION) {
-        PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", version);
+    const auto version = kvssam_fetch_version(db, "INFO/version");
+    const auto minor_version = kvssam_fetch_version(db, "INFO/minor_version");
+    if (!version || !minor_version)
+        return false;
+    if (*version > KVSSAM_VERSION) {
+        PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", *version);
         return false;
     }
-    if (version == KVSSAM_VERSION)
+    if (*version == KVSSAM_VERSION)
         return true;
-    PASSDB_LOG(1, "kvssam_open: Converting version %d.%d database to version %d.%d.\n", version,
-               kvssam_fetch_version(db, "INFO/minor_version"), KVSSAM_VERSION,
-               KVSSAM_MINOR_VERSION);
-    if (!kvssam_convert(ctx, path, db, uint32_t(version))) {
+    PASSDB_LOG(1, "kvssam_open: Converting version %d.%d database to version %d.%d.\n", *version,
+               *minor_version, KVSSAM_VERSION, KVSSAM_MINOR_VERSION);
+    if (!kvssam_convert(ctx, path, db, uint32_t(*version))) {
         PASSDB_LOG(0, "kvssam_open: Error when trying to convert kvssam [%s]\n", path.c_str());
         return false;
     }

@@ -1,5 +1,6 @@
 #pragma once
 // Brings an account file of an older version up to date. One process does it, the others wait.
+#include <optional>
 #include <string>
 
 #include "dbwrap/dbwrap.h"
@@ -8,9 +9,8 @@ inline constexpr int32_t KVSSAM_VERSION = 4, KVSSAM_MINOR_VERSION = 0;
 
 db_context *kvssam_open_file(HMEM_CTX *ctx, const std::string &path);
 
-// The version of the file, 0 when it holds none.
-int32_t kvssam_fetch_version(db_context *db, const char *key);
-bool kvssam_is_current(db_context *db);
+// A version number of the file: 0 when it holds none, none when it can't be read.
+std::optional<int32_t> kvssam_fetch_version(db_context *db, const char *key);
 
 // db is the open file and is replaced by another handle on the way; null after a failure. Accounts
 // may be read through it while it runs.

@@ -9,7 +9,7 @@
 
 // The changes that the flags ask for, on the record alone. Gives the text for the user when one of
 // them fails, with %s for the name, else null.
-static const char *change_record(samu *sam, int flags, const secret *password) {
+static const char *change_record(samu *sam, uint32_t flags, const secret *password) {
     const auto set_flag = [&](uint32_t flag, bool on) {
         const uint32_t now = pdb_get_acct_ctrl(sam);
         return pdb_set_acct_ctrl(sam, on ? now | flag : now & ~flag, SAMU_VALUE_CHANGED);

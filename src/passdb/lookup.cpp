@@ -418,9 +418,15 @@ struct id_kind {
     }
     bool remembered_id(const dom_sid &sid, uint32_t &id) const {
         const auto value = memcache_lookup(nullptr, sid2id, sid_key(sid));
-        if (value && value->dsize == sizeof id)
-            memcpy(&id, value->dptr, sizeof id);
-        return value && value->dsize == sizeof id;
+        if (!value)
+            return false;
+        if (value->dsize != sizeof id) {
+            PASSDB_LOG(0, "PANIC: assert failed at %s(%d): cache_value.length == sizeof(*p%s)\n",
+                       __FILE__, __LINE__, this->id);
+            return false;
+        }
+        memcpy(&id, value->dptr, sizeof id);
+        return true;
     }
 };
 

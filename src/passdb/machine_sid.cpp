@@ -1,12 +1,12 @@
 #include "passdb/machine_sid.h"
 #include "base/bytes.h"
-#include "base/debug.h"
 #include "base/fault.h"
 #include "base/random.h"
 #include "base/util_file.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
+#include "passdb/log.h"
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
 #include <unistd.h>
@@ -17,7 +17,7 @@ static std::optional<dom_sid> global_sam_sid;
 static bool store_sid(const std::string &name, const dom_sid &sid, const char *failure) {
     if (secrets_store_domain_sid(name, sid))
         return true;
-    DEBUG_CLASS(DEBUG_PASSDB, 0, "pdb_generate_sam_sid: %s\n", failure);
+    PASSDB_LOG(0, "pdb_generate_sam_sid: %s\n", failure);
     return false;
 }
 

@@ -61,17 +61,18 @@ bool kvssam_methods::open(const char *operation) {
     if (db)
         return true;
     db = kvssam_open_file(this, path);
-    if (!db) {
-        PASSDB_LOG(0, "kvssam_open: Failed to open/create KVS passwd [%s]\n", path.c_str());
-    } else if (const int32_t version = kvssam_fetch_version(db, "INFO/version");
-               version > KVSSAM_VERSION) {
-        PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", version);
-        hmem_free(db);
-        db = nullptr;
-    } else if (version == KVSSAM_VERSION || kvssam_upgrade(this, path, db)) {
+    const auto version = db ? kvssam_fetch_version(db, "INFO/version") : std::nullopt;
+    if (version == KVSSAM_VERSION ||
+        (version && *version < KVSSAM_VERSION && kvssam_upgrade(this, path, db))) {
         PASSDB_LOG(4, "kvssam_open: successfully opened %s\n", path.c_str());
         return true;
     }
+    if (!version)
+        PASSDB_LOG(0, "kvssam_open: Failed to open/create KVS passwd [%s]\n", path.c_str());
+    else if (*version > KVSSAM_VERSION)
+        PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", *version);
+    hmem_free(db);
+    db = nullptr;
     PASSDB_LOG(0, "%s: failed to open %s!\n", operation, path.c_str());
     return false;
 }
@@ -83,14 +84,14 @@ NTSTATUS kvssam_methods::getsampwnam(samu *user, const std::string &name) {
         return NT_STATUS_ACCESS_DENIED;
     const std::string key = user_key(name);
     secret packed;
-    db->parse_record(string_term_kvs_data(key), [&](KVS_DATA, KVS_DATA value) {
+    const int read = db->parse_record(string_term_kvs_data(key), [&](KVS_DATA, KVS_DATA value) {
         packed = secret(value.bytes());
         return 0;
     });
     if (packed.empty()) {
         PASSDB_LOG(5, "pdb_getsampwnam (KVS): error fetching database.\n");
         DEBUG_MORE(5, " Key: %s\n", key.c_str());
-        return NT_STATUS_NO_SUCH_USER;
+        return read == 0 ? NT_STATUS_NO_SUCH_USER : NT_STATUS_INTERNAL_DB_CORRUPTION;
     }
     if (!init_samu_from_buffer(user, SAMU_BUFFER_LATEST, packed.bytes())) {
         PASSDB_LOG(0, "pdb_getsampwent: Bad struct samu entry returned from KVS!\n");
@@ -160,11 +161,7 @@ bool kvssam_methods::update(samu *user, int mode) {
     if (!open("kvssam_getsampwnam"))
         return false;
     // Packing opens and locks other databases: not inside the transaction.
-    const auto packed = init_buffer_from_samu(user);
-    if (!packed) {
-        PASSDB_LOG(0, "kvs_update_sam: ERROR - Unable to copy struct samu info BYTE buffer!\n");
-        return false;
-    }
+    const secret packed = init_buffer_from_samu(user);
 
     db_transaction transaction(*db, cancel_panic);
     if (!transaction.started()) {
@@ -186,7 +183,7 @@ bool kvssam_methods::update(samu *user, int mode) {
             return false;
         }
     }
-    if (!update_samacct_only(user, *packed, mode))
+    if (!update_samacct_only(user, packed, mode))
         return false;
     if (old_rid != rid) {
         if (!replace_rid_record(user, old_rid))
@@ -245,9 +242,7 @@ NTSTATUS kvssam_methods::rename_sam_account(samu *user, const std::string &new_n
         return NT_STATUS_NO_MEMORY;
     if (!open("kvssam_getsampwnam"))
         return NT_STATUS_ACCESS_DENIED;
-    const auto packed = init_buffer_from_samu(renamed);
-    if (!packed)
-        return NT_STATUS_ACCESS_DENIED;
+    const secret packed = init_buffer_from_samu(renamed);
 
     db_transaction transaction(*db, cancel_panic);
     if (!transaction.started()) {
@@ -255,7 +250,7 @@ NTSTATUS kvssam_methods::rename_sam_account(samu *user, const std::string &new_n
         return NT_STATUS_ACCESS_DENIED;
     }
     const std::string old_name = strlower_hmem(user->username);
-    if (!update_samacct_only(renamed, *packed, KVS_INSERT) ||
+    if (!update_samacct_only(renamed, packed, KVS_INSERT) ||
         run_admin_script("", script, {{"%unew", strlower_hmem(new_name)}, {"%uold", old_name}}) !=
             0 ||
         !update_ridrec_only(renamed, KVS_MODIFY))
@@ -288,12 +283,14 @@ bool kvssam_methods::search_users(pdb_search *search, uint32_t acct_ctrl) {
     if (!open("kvssam_getsampwnam"))
         return false;
     std::vector<uint32_t> rids;
-    db->traverse_read([&](db_record *record) {
+    const int walked = db->traverse_read([&](db_record *record) {
         const std::string key(record->key.text());
         if (key.starts_with("RID_"))
             rids.push_back(uint32_t(strtoul(key.c_str() + 4, nullptr, 16)));
         return 0;
     });
+    if (walked < 0)
+        return false;
     search->next_entry = [this, rids = std::move(rids), next = size_t(0),
                           acct_ctrl](pdb_search_entry &entry) mutable {
         return next_entry(rids, next, acct_ctrl, entry);

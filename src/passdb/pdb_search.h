@@ -28,6 +28,7 @@ struct pdb_search {
 };
 
 pdb_search *pdb_search_init(HMEM_CTX *ctx, pdb_search_type type);
+// What there is of one page; valid until the next call.
 std::span<const pdb_search_entry> pdb_search_entries(pdb_search *search, uint32_t start_idx,
                                                      uint32_t max_entries);
 

@@ -2,7 +2,7 @@
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "config/loadparm.h"
-#include "dbwrap/dbwrap.h"
+#include "dbwrap/dbwrap_util.h"
 #include "passdb/account_pol.h"
 #include "security/util_sid.h"
 
@@ -88,22 +88,36 @@ static bool change(const char *caller, const dom_sid &sid, const SE_PRIV &old_ma
     return set_privileges(sid, new_mask);
 }
 
+// One transaction from reading a mask to writing it: nobody else's change is lost.
+template <class F> static bool in_transaction(F action) {
+    db_context *db = privilege_db();
+    return db && NT_STATUS_IS_OK(dbwrap_trans_do(db, [&](db_context *) {
+               return action() ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
+           }));
+}
+
 bool grant_privilege(const dom_sid &sid, const SE_PRIV &mask) {
-    SE_PRIV old_mask;
-    if (!get_privileges(sid, old_mask))
-        old_mask = se_priv_none;
-    SE_PRIV new_mask = old_mask;
-    se_priv_add(new_mask, mask);
-    return change("grant_privilege", sid, old_mask, new_mask);
+    return in_transaction([&] {
+        SE_PRIV old_mask;
+        if (!get_privileges(sid, old_mask))
+            old_mask = se_priv_none;
+        SE_PRIV new_mask = old_mask;
+        se_priv_add(new_mask, mask);
+        return change("grant_privilege", sid, old_mask, new_mask);
+    });
 }
 
 bool revoke_privilege(const dom_sid &sid, const SE_PRIV &mask) {
-    SE_PRIV old_mask;
-    if (!get_privileges(sid, old_mask))
+    if (!is_privileged_sid(sid))
         return true;
-    SE_PRIV new_mask = old_mask;
-    se_priv_remove(new_mask, mask);
-    return change("revoke_privilege", sid, old_mask, new_mask);
+    return in_transaction([&] {
+        SE_PRIV old_mask;
+        if (!get_privileges(sid, old_mask))
+            return true;
+        SE_PRIV new_mask = old_mask;
+        se_priv_remove(new_mask, mask);
+        return change("revoke_privilege", sid, old_mask, new_mask);
+    });
 }
 
 static bool named_privilege(const char *caller, std::string_view name, SE_PRIV &mask) {
@@ -139,7 +153,7 @@ NTSTATUS privilege_delete_account(const dom_sid &sid) {
         return NT_STATUS_INVALID_HANDLE;
     if (sid.num_auths == 0)
         return NT_STATUS_INVALID_SID;
-    return dbwrap_delete_bystring(db, key_of(sid).c_str());
+    return dbwrap_trans_delete_bystring(db, key_of(sid).c_str());
 }
 
 // All SIDs with a record, or only those that hold one of the privileges.
@@ -148,7 +162,7 @@ static NTSTATUS enumerate(const SE_PRIV *filter, std::vector<dom_sid> &sids) {
     db_context *db = get_account_pol_db();
     if (!db)
         return NT_STATUS_ACCESS_DENIED;
-    db->traverse_read([&](db_record *rec) {
+    const int walked = db->traverse_read([&](db_record *rec) {
         std::string_view key = rec->key.text();
         SE_PRIV mask;
         if (!key.starts_with(PREFIX) || !read_mask(rec->value, mask))
@@ -169,7 +183,7 @@ static NTSTATUS enumerate(const SE_PRIV *filter, std::vector<dom_sid> &sids) {
             DEBUG(0, "travsersal_fn_enum__acct: Could not convert SID [%s]\n", text.c_str());
         return 0;
     });
-    return NT_STATUS_OK;
+    return walked < 0 ? NT_STATUS_INTERNAL_DB_CORRUPTION : NT_STATUS_OK;
 }
 
 NTSTATUS privilege_enumerate_accounts(std::vector<dom_sid> &sids) {

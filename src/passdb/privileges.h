@@ -21,3 +21,10 @@ NTSTATUS privilege_create_account(const dom_sid &sid); // a record, holding noth
 NTSTATUS privilege_delete_account(const dom_sid &sid);
 NTSTATUS privilege_enumerate_accounts(std::vector<dom_sid> &sids);
 NTSTATUS privilege_enum_sids(const SE_PRIV &mask, std::vector<dom_sid> &sids); // holders of any
+
+// Lists of privileges as they are handed to clients begin and end empty.
+inline void privilege_set_init(PRIVILEGE_SET &set) { set = {}; }
+inline void privilege_set_free(PRIVILEGE_SET &set) { set = {}; }
+inline std::vector<LUID_ATTR> dup_luid_attr(std::span<const LUID_ATTR> entries) {
+    return {entries.begin(), entries.end()};
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/charcnv.h"
 #include "base/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
@@ -24,15 +25,20 @@ samu *samu_new(HMEM_CTX *ctx) { return hmem_make<samu>(ctx); }
 
 // ---- where a value comes from
 
+static constexpr const char *state_names[] = {"DEFAULT", "SET", "CHANGED"};
+
 samu_value_state pdb_get_init_flags(const samu *sam, samu_element element) {
-    return sam->change_flags[element] ? SAMU_VALUE_CHANGED
-           : sam->set_flags[element]  ? SAMU_VALUE_SET
-                                      : SAMU_VALUE_DEFAULT;
+    const samu_value_state state = sam->change_flags[element] ? SAMU_VALUE_CHANGED
+                                   : sam->set_flags[element]  ? SAMU_VALUE_SET
+                                                              : SAMU_VALUE_DEFAULT;
+    PASSDB_LOG(11, "element %d: %s\n", element, state_names[state]);
+    return state;
 }
 
 bool pdb_set_init_flags(samu *sam, samu_element element, samu_value_state state) {
     sam->change_flags[element] = state == SAMU_VALUE_CHANGED;
     sam->set_flags[element] = state != SAMU_VALUE_DEFAULT;
+    PASSDB_LOG(11, "element %d -> now %s\n", element, state_names[state]);
     return true;
 }
 
@@ -191,11 +197,19 @@ static bool add_to_history(samu *sam, const secret &nt_hash) {
     return pdb_set_pw_history(sam, history.bytes(), SAMU_VALUE_CHANGED);
 }
 
+// A hash has "_" in the place of what is no text in the unix character set, and ends at a NUL.
+static bool has_hash_of_its_own(const secret &password) {
+    secret utf16(4 * password.size());
+    return password.text().find('\0') == std::string_view::npos &&
+           convert_string(CHARSET_UNIX, CHARSET_UTF16LE, password.c_str(), password.size(),
+                          utf16.data(), utf16.size(), false) != size_t(-1);
+}
+
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password) {
-    secret nt_hash(NT_HASH_LEN), lm_hash(LM_HASH_LEN);
-    // A password without a UTF-16 form would be stored as another one.
-    if (!E_md4hash(password.text(), std::span<uint8_t, 16>(nt_hash.data(), 16)))
+    if (!has_hash_of_its_own(password)) // another password would be stored
         return false;
+    secret nt_hash(NT_HASH_LEN), lm_hash(LM_HASH_LEN);
+    E_md4hash(password.text(), std::span<uint8_t, 16>(nt_hash.data(), 16));
     if (!E_deshash(password.text(), std::span<uint8_t, 16>(lm_hash.data(), 16)))
         lm_hash = {};
     return pdb_set_nt_passwd(sam, nt_hash.bytes(), SAMU_VALUE_CHANGED) &&
@@ -273,8 +287,7 @@ bool pdb_set_group_sid(samu *sam, const dom_sid &sid, samu_value_state state) {
 // ---- whole records
 
 bool pdb_copy_sam_account(samu *dst, samu *src) {
-    const auto buffer = init_buffer_from_samu(src);
-    if (!buffer || !init_samu_from_buffer(dst, SAMU_BUFFER_LATEST, buffer->bytes()))
+    if (!init_samu_from_buffer(dst, SAMU_BUFFER_LATEST, init_buffer_from_samu(src).bytes()))
         return false;
     dst->methods = src->methods;
     dst->unix_pw = src->unix_pw;

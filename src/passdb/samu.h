@@ -68,7 +68,7 @@ inline constexpr size_t LM_HASH_LEN = 16, NT_HASH_LEN = 16;
 inline constexpr size_t PW_HISTORY_ENTRY_LEN =
     32; // 16 bytes of salt, then the salted NT hash; the newest first
 inline constexpr time_t SAMU_TIME_MAX = 0x7fffffff; // "never"
-inline constexpr uint32_t SAMU_FIELDS_PRESENT = 0xffffff;
+constexpr uint32_t pdb_build_fields_present() { return 0xffffff; }
 
 struct samu {
     pdb_methods *methods = nullptr; // the backend that filled the record
@@ -103,7 +103,7 @@ struct samu {
     secret plaintext_pw;
 
     uint32_t acct_ctrl = 0x10; // ACB_NORMAL
-    uint32_t fields_present = SAMU_FIELDS_PRESENT;
+    uint32_t fields_present = pdb_build_fields_present();
     uint16_t logon_divs = 168; // units in a week
     uint32_t hours_len = 21;   // bytes of the bitmap in use
     std::array<uint8_t, 32> hours{};

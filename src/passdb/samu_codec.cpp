@@ -78,7 +78,7 @@ time_t time_of(uint32_t stored) { return int32_t(stored); }
 
 } // namespace
 
-std::optional<secret> init_buffer_from_samu(samu *sam) {
+secret init_buffer_from_samu(samu *sam) {
     stored_account stored;
     stored.logon_time = stored_time(sam->logon_time);
     stored.logoff_time = stored_time(sam->logoff_time);

@@ -67,6 +67,15 @@ TEST_F(Samu, TheEmptyPasswordIsAPassword) {
     EXPECT_EQ(pdb_get_nt_passwd(sam)[0], 0x31);
 }
 
+// Their hashes would be those of "a_b" and of what stands before the NUL.
+TEST_F(Samu, RefusesWhatWouldBecomeAnotherPassword) {
+    samu *sam = samu_new(frame);
+    for (const std::string_view password :
+         {std::string_view("a\xe4_"), std::string_view("a\0b", 3)})
+        EXPECT_FALSE(pdb_set_plaintext_passwd(sam, secret(password)));
+    EXPECT_TRUE(pdb_get_nt_passwd(sam).empty());
+}
+
 TEST_F(Samu, LanmanHashOnlyWhenAllowed) {
     samu *sam = samu_new(frame);
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("Password")));
@@ -125,9 +134,8 @@ TEST_F(Samu, StoredAndReadAgain) {
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("one")));
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("two")));
 
-    const auto packed = init_buffer_from_samu(sam);
-    ASSERT_TRUE(packed);
-    ASSERT_TRUE(init_samu_from_buffer(back, SAMU_BUFFER_LATEST, packed->bytes()));
+    const secret packed = init_buffer_from_samu(sam);
+    ASSERT_TRUE(init_samu_from_buffer(back, SAMU_BUFFER_LATEST, packed.bytes()));
     EXPECT_EQ(back->username, "tux");
     EXPECT_EQ(back->full_name, "Tux");
     EXPECT_EQ(back->comment, "a comment");
@@ -143,11 +151,11 @@ TEST_F(Samu, StoredAndReadAgain) {
     EXPECT_EQ(pdb_get_init_flags(back, SAMU_HOMEDIR), SAMU_VALUE_DEFAULT);
 
     // Any shorter record is refused, and nothing beyond it is read.
-    for (size_t size = 0; size < packed->size(); size++) {
-        const DATA_BLOB cut(packed->bytes().begin(), packed->bytes().begin() + size);
+    for (size_t size = 0; size < packed.size(); size++) {
+        const DATA_BLOB cut(packed.bytes().begin(), packed.bytes().begin() + size);
         EXPECT_FALSE(init_samu_from_buffer(back, SAMU_BUFFER_LATEST, cut)) << size;
     }
-    EXPECT_FALSE(init_samu_from_buffer(back, 5, packed->bytes()));
+    EXPECT_FALSE(init_samu_from_buffer(back, 5, packed.bytes()));
 }
 
 TEST_F(Samu, RecordsOfAllVersions) {

@@ -1,12 +1,12 @@
 #include "passdb/secrets.h"
 #include "base/bytes.h"
-#include "base/debug.h"
 #include "base/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "ndr/ndr_guid.h"
+#include "passdb/log.h"
 #include "passdb/machine_sid.h"
 #include "passdb/trust_record.h"
 #include "security/util_sid.h"
@@ -23,7 +23,7 @@ bool secrets_init() {
     std::string path = lp_private_dir() + "/secrets.kvs";
     secrets_db = db_open(nullptr, path.c_str(), 0, KVS_DEFAULT, O_RDWR | O_CREAT, 0600);
     if (!secrets_db) {
-        DEBUG_CLASS(DEBUG_PASSDB, 0, "Failed to open %s\n", path.c_str());
+        PASSDB_LOG(0, "Failed to open %s\n", path.c_str());
         return false;
     }
     set_longvar_domainsid([]() -> std::optional<std::string> {
@@ -160,7 +160,7 @@ bool secrets_fetch_domain_guid(std::string_view domain, GUID &guid) {
     if (!image)
         return false;
     if (image->size() != DOMAIN_GUID.size) {
-        DEBUG_CLASS(DEBUG_PASSDB, 1, "UUID size %d is wrong!\n", int(image->size()));
+        PASSDB_LOG(1, "UUID size %d is wrong!\n", int(image->size()));
         return false;
     }
     guid = smb_uuid_unpack(image->bytes().first<DOMAIN_GUID.size>());
@@ -218,7 +218,7 @@ bool secrets_delete_machine_password_ex(std::string_view domain) {
 bool secrets_fetch_trust_account_password(std::string_view domain, secret &hash, time_t *last_set,
                                           uint32_t *channel) {
     if (auto password = secrets_fetch_machine_password(domain, last_set, channel)) {
-        DEBUG_CLASS(DEBUG_PASSDB, 4, "Using cleartext machine password\n");
+        PASSDB_LOG(4, "Using cleartext machine password\n");
         hash = secret(size_t(16));
         E_md4hash(password->text(), bytes_out<16>(hash.data(), 16));
         return true;
@@ -232,11 +232,11 @@ bool secrets_fetch_trust_account_password_legacy(std::string_view domain, secret
                                                  time_t *last_set, uint32_t *channel) {
     auto record = secrets_fetch(MACHINE_ACCT(domain)); // the hash, then the time of the change
     if (!record) {
-        DEBUG_CLASS(DEBUG_PASSDB, 5, "secrets_fetch failed!\n");
+        PASSDB_LOG(5, "secrets_fetch failed!\n");
         return false;
     }
     if (record->size() != MACHINE_ACCT.size) {
-        DEBUG_CLASS(DEBUG_PASSDB, 0, "secrets were of incorrect size!\n");
+        PASSDB_LOG(0, "secrets were of incorrect size!\n");
         return false;
     }
     hash = secret(record->bytes().first(16));
@@ -268,7 +268,7 @@ bool secrets_fetch_trusted_domain_password(std::string_view domain, secret *pass
                                            time_t *last_set) {
     auto stored = secrets_fetch(DOMTRUST_ACCT(domain));
     if (!stored) {
-        DEBUG_CLASS(DEBUG_PASSDB, 5, "secrets_fetch failed!\n");
+        PASSDB_LOG(5, "secrets_fetch failed!\n");
         return false;
     }
     auto record = pull_TRUSTED_DOM_PASS(stored->bytes());
@@ -300,12 +300,12 @@ NTSTATUS secrets_trusted_domains(std::vector<trustdom_info> &domains) {
         if (record->domain_sid.num_auths == 4)
             domains.push_back({record->uni_name, record->domain_sid});
         else
-            DEBUG_CLASS(DEBUG_PASSDB, 0, "SID %s is not a domain sid, has %d auths instead of 4\n",
-                        sid_string_dbg(record->domain_sid).c_str(), record->domain_sid.num_auths);
+            PASSDB_LOG(0, "SID %s is not a domain sid, has %d auths instead of 4\n",
+                       sid_string_dbg(record->domain_sid).c_str(), record->domain_sid.num_auths);
         return 0;
     };
-    secrets_db->traverse_read(list_trusted_domain);
-    return NT_STATUS_OK;
+    return secrets_db->traverse_read(list_trusted_domain) < 0 ? NT_STATUS_INTERNAL_DB_CORRUPTION
+                                                              : NT_STATUS_OK;
 }
 
 // ---- The directory administrator
@@ -326,17 +326,17 @@ bool fetch_ldap_pw(std::string &dn, secret &password) {
     std::ranges::replace(old_key, ',', '/');
     auto old_record = secrets_fetch(old_key);
     if (!old_record || old_record->size() < 256) {
-        DEBUG_CLASS(DEBUG_PASSDB, 0, "fetch_ldap_pw: neither ldap secret retrieved!\n");
+        PASSDB_LOG(0, "fetch_ldap_pw: neither ldap secret retrieved!\n");
         return false;
     }
     std::string_view text = old_record->text().substr(0, 255);
     password = secret(text.substr(0, text.find('\0')));
     if (!secrets_store_ldap_pw(dn, password)) {
-        DEBUG_CLASS(DEBUG_PASSDB, 0, "fetch_ldap_pw: ldap secret could not be upgraded!\n");
+        PASSDB_LOG(0, "fetch_ldap_pw: ldap secret could not be upgraded!\n");
         return false;
     }
     if (!secrets_delete(old_key))
-        DEBUG_CLASS(DEBUG_PASSDB, 0, "fetch_ldap_pw: old ldap secret could not be deleted!\n");
+        PASSDB_LOG(0, "fetch_ldap_pw: old ldap secret could not be deleted!\n");
     return true;
 }
 
@@ -359,15 +359,14 @@ void secrets_fetch_ipc_userpass(std::string &user, std::string &domain, secret &
     domain = fetch_text("SECRETS/AUTH_DOMAIN").value_or(secret()).text();
     password = fetch_text("SECRETS/AUTH_PASSWORD").value_or(secret());
     if (user.empty()) {
-        DEBUG_CLASS(DEBUG_PASSDB, 3, "IPC$ connections done anonymously\n");
+        PASSDB_LOG(3, "IPC$ connections done anonymously\n");
         domain.clear();
         password = secret();
         return;
     }
     if (domain.empty())
         domain = lp_workgroup();
-    DEBUG_CLASS(DEBUG_PASSDB, 3, "IPC$ connections done by user %s\\%s\n", domain.c_str(),
-                user.c_str());
+    PASSDB_LOG(3, "IPC$ connections done by user %s\\%s\n", domain.c_str(), user.c_str());
 }
 
 // A key file: the number of keys, then room for 8 of them, each a version and 8 bytes. Its numbers
