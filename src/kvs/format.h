@@ -15,6 +15,7 @@ namespace kvs_format {
 inline constexpr char magic_text[32] = "KVS file\n";
 inline constexpr uint32_t version = 0x2601196d;
 inline constexpr uint32_t default_hash_size = 131;
+inline constexpr uint64_t largest_file = 0xfffff000; // whole pages that 32 bits can reach
 
 struct header {
     char magic[32];

@@ -6,8 +6,6 @@
 
 using namespace kvs_format;
 
-static constexpr uint64_t largest_file = 0xfffff000; // offsets have 32 bits
-
 // A place for less than this is not worth splitting off.
 static constexpr uint32_t smallest_rest = sizeof(record) + 4 + 8;
 

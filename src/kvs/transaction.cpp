@@ -15,7 +15,6 @@
 
 using namespace kvs_format;
 
-static constexpr uint64_t largest_file = 0xfffff000;
 static constexpr uint32_t magic_at = offsetof(record, magic);
 static constexpr uint32_t data_len_at = offsetof(record, data_len);
 
