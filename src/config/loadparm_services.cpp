@@ -129,23 +129,18 @@ int lp_servicenumber(std::string_view name) {
 
 bool share_defined(std::string_view name) { return lp_servicenumber(name) != -1; }
 
-// The record of a service that can serve as a model.
-static const service_record &model_record(int model) {
-    return model < 0 ? lp().defaults : lp().service_or_defaults(model);
-}
-
 int lp_add_service(std::string_view name, int model) {
-    return add_a_service(model_record(model), name);
+    return add_a_service(lp().service_or_defaults(model), name);
 }
 
 bool lp_add_home(std::string_view name, int model, std::string_view user, std::string_view home) {
     if (name.empty() || user.empty() || home.empty())
         return false;
     const local_values &defaults = lp().defaults.values;
-    service_record &service = lp().services[add_a_service(model_record(model), name)];
+    service_record &service = lp().services[add_a_service(lp().service_or_defaults(model), name)];
 
     std::string &path = service.values.get<std::string>("path");
-    const std::string &model_path = model_record(model).values.get<std::string>("path");
+    const std::string &model_path = lp().service_or_defaults(model).values.get<std::string>("path");
     if (model_path.empty() || model_path == defaults.get<std::string>("path"))
         path = home;
     if (std::string &comment = service.values.get<std::string>("comment"); comment.empty())

@@ -177,9 +177,14 @@ void set_start_values(lp_settings &the) {
     global_values &globals = the.globals;
     globals.get<int>("time offset") = time_offset;
 
+    // Of the service defaults only texts and lists start anew.
     for (const parm_struct &row : parm_table)
-        if (row.p_class == P_LOCAL && (row.type == P_STRING || row.type == P_USTRING))
-            the.defaults.values.at(row) = std::string();
+        if (row.p_class == P_LOCAL) {
+            if (row.type == P_LIST)
+                the.defaults.values.at(row) = string_list();
+            else if (row.type == P_STRING || row.type == P_USTRING)
+                the.defaults.values.at(row) = std::string();
+        }
     the.defaults.values.get<std::string>("fstype") = "NTFS";
     the.defaults.values.get<std::string>("printjob username") = "%U";
     init_printer_values(the.defaults);

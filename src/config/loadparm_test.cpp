@@ -100,6 +100,13 @@ TEST_F(Loadparm, StartValues) {
     EXPECT_FALSE(lp_idmap_uid(low, high));
 }
 
+TEST_F(Loadparm, ServiceDefaultsOfTheLastLoadAreGone) {
+    ASSERT_TRUE(load("valid users = joe\ncomment = old\n"));
+    ASSERT_TRUE(load(""));
+    EXPECT_TRUE(lp_valid_users(-1).empty());
+    EXPECT_EQ(lp_comment(-1), "");
+}
+
 TEST_F(Loadparm, GlobalSection) {
     const std::string included = file("F", "ldap admin dn = cn=f\n");
     const std::pair<std::string, const char *> cases[] = {

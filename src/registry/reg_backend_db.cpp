@@ -2,6 +2,7 @@
 
 #include "base/charcnv.h"
 #include "base/nterr.h"
+#include "base/server_stubs.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
 #include "registry/log.h"
@@ -66,9 +67,11 @@ WERROR regdb_open() {
         REG_LOG(10, "regdb_open: incrementing refcount (%d)\n", regdb_refcount);
         return WERR_OK;
     }
+    become_root();
     const WERROR status = open_registry(0);
+    const int why = errno;
+    unbecome_root();
     if (!W_ERROR_IS_OK(status)) {
-        const int why = errno;
         REG_LOG(0, "regdb_open: Failed to open %s! (%s)\n", state_path("registry.kvs").c_str(),
                 strerror(why));
         return status;
@@ -160,7 +163,7 @@ static WERROR read_subkeys(const std::string &path, regsubkey_ctr &subkeys) {
     return WERR_OK;
 }
 
-static WERROR write_subkeys(const std::string &path, const regsubkey_ctr &subkeys) {
+static WERROR regdb_store_keys_internal2(const std::string &path, const regsubkey_ctr &subkeys) {
     const WERROR status = write_record(path, pack_subkeys(subkeys.subkeys));
     return W_ERROR_IS_OK(status) ? delete_record(sorted_record(path)) : status;
 }
@@ -269,19 +272,25 @@ bool regdb_key_is_base_key(const std::string &key) { return is_base_path(normali
 
 // ---- Subkeys
 
-int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
+WERROR regdb_fetch_keys_internal(const std::string &key, regsubkey_ctr &subkeys) {
     REG_LOG(11, "regdb_fetch_keys: Enter key => [%s]\n", key.c_str());
     const std::string path = normalize_reg_path(key);
     if (!path_exists(path)) {
         REG_LOG(10, "key [%s] not found\n", key.c_str());
-        return -1;
+        return WERR_NOT_FOUND;
     }
     const int seqnum = seqnum_for_container(); // before the list: a change in between counts
-    if (!W_ERROR_IS_OK(read_subkeys(path, subkeys)))
-        return -1;
+    if (WERROR status = read_subkeys(path, subkeys); !W_ERROR_IS_OK(status))
+        return status;
     regsubkey_ctr_set_seqnum(subkeys, seqnum);
     REG_LOG(11, "regdb_fetch_keys: Exit [%d] items\n", int(regsubkey_ctr_numkeys(subkeys)));
-    return int(regsubkey_ctr_numkeys(subkeys));
+    return WERR_OK;
+}
+
+int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
+    return W_ERROR_IS_OK(regdb_fetch_keys_internal(key, subkeys))
+               ? int(regsubkey_ctr_numkeys(subkeys))
+               : -1;
 }
 
 static WERROR regdb_store_keys_action(const std::string &path, const regsubkey_ctr &subkeys) {
@@ -296,7 +305,7 @@ static WERROR regdb_store_keys_action(const std::string &path, const regsubkey_c
             if (WERROR status = delete_tree(subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
                 return status;
 
-    if (WERROR status = write_subkeys(path, subkeys); !W_ERROR_IS_OK(status)) {
+    if (WERROR status = regdb_store_keys_internal2(path, subkeys); !W_ERROR_IS_OK(status)) {
         REG_LOG(0, "regdb_store_keys: Failed to store new subkey list for parent [%s]: %s\n",
                 path.c_str(), win_errstr(status).c_str());
         return status;
@@ -306,7 +315,7 @@ static WERROR regdb_store_keys_action(const std::string &path, const regsubkey_c
         const std::string below = subkey_path(path, subkey);
         if (read_subkeys(below, current) != WERR_NOT_FOUND)
             continue;
-        if (WERROR status = write_subkeys(below, {}); !W_ERROR_IS_OK(status)) {
+        if (WERROR status = regdb_store_keys_internal2(below, {}); !W_ERROR_IS_OK(status)) {
             REG_LOG(0, "regdb_store_keys: Failed to store new record for key [%s]: %s\n",
                     below.c_str(), win_errstr(status).c_str());
             return status;
@@ -340,7 +349,7 @@ static WERROR change_subkeys(const std::string &key, const char *message, CHANGE
             return status;
         if (status = change(path, subkeys); !W_ERROR_IS_OK(status))
             return status;
-        status = write_subkeys(path, subkeys);
+        status = regdb_store_keys_internal2(path, subkeys);
         if (!W_ERROR_IS_OK(status))
             REG_LOG(0, "registry/reg_backend_db:%s for parent key %s: %s\n", message, key.c_str(),
                     win_errstr(status).c_str());
@@ -364,6 +373,8 @@ WERROR regdb_add_subkey(const std::string &key, const std::string &subkey) {
 }
 
 WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
+    if (!valid_subkey_name(subkey))
+        return WERR_INVALID_PARAM;
     const std::string path = normalize_reg_path(key);
     if (!can_be_parent(path))
         return WERR_NOT_FOUND;
@@ -378,7 +389,18 @@ WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
                           });
 }
 
-// ---- Values
+// ---- Values and descriptors
+
+// Writes a record of a key, or deletes it, unless another process has deleted the key meanwhile:
+// the record would come back with the next key of this name.
+static WERROR change_record(const std::string &path, const std::string &record,
+                            const std::optional<DATA_BLOB> &value) {
+    return regdb_trans_do([&] {
+        if (!path_exists(path))
+            return WERR_BADFILE;
+        return value ? write_record(record, *value) : delete_record(record);
+    });
+}
 
 int regdb_fetch_values(const std::string &key, regval_ctr &values) {
     REG_LOG(10, "regdb_fetch_values: Looking for value of key [%s] \n", key.c_str());
@@ -401,12 +423,8 @@ bool regdb_store_values(const std::string &key, const regval_ctr &values) {
     if (!path_exists(path) || !W_ERROR_IS_OK(read_record(values_record(path), stored)))
         return false;
     const DATA_BLOB record = pack_values(values);
-    return stored == record ||
-           NT_STATUS_IS_OK(dbwrap_trans_store(regdb, string_term_kvs_data(values_record(path)),
-                                              record, KVS_REPLACE));
+    return stored == record || W_ERROR_IS_OK(change_record(path, values_record(path), record));
 }
-
-// ---- Security descriptors
 
 WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd) {
     REG_LOG(10, "regdb_get_secdesc: Getting secdesc of key [%s]\n", key.c_str());
@@ -425,12 +443,11 @@ WERROR regdb_put_secdesc(const std::string &key, const security_descriptor *sd) 
     const std::string path = normalize_reg_path(key);
     if (!path_exists(path))
         return WERR_BADFILE;
-    DATA_BLOB data;
+    std::optional<DATA_BLOB> data;
     if (sd)
-        if (NTSTATUS status = marshall_sec_desc(*sd, data); !NT_STATUS_IS_OK(status))
+        if (NTSTATUS status = marshall_sec_desc(*sd, data.emplace()); !NT_STATUS_IS_OK(status))
             return ntstatus_to_werror(status);
-    const std::string record = secdesc_record(path);
-    return regdb_trans_do([&] { return sd ? write_record(record, data) : delete_record(record); });
+    return change_record(path, secdesc_record(path), data);
 }
 
 // ---- The backend

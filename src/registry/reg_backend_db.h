@@ -41,6 +41,7 @@ extern regdb_backend regdb_ops;
 
 // Its operations by name. A subkey's name has 1 to 255 bytes and no separator.
 int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys);
+WERROR regdb_fetch_keys_internal(const std::string &key, regsubkey_ctr &subkeys); // WERR_NOT_FOUND
 int regdb_fetch_values(const std::string &key, regval_ctr &values); // adds them; 0 without the key
 // Subkeys that the list lacks go with everything below them.
 bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys);

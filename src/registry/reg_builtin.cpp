@@ -22,8 +22,9 @@ static WERROR init_registry_key_internal(const std::string &path) {
                 subkey.empty() ? "NULL" : std::string(subkey).c_str());
 
         regsubkey_ctr subkeys;
-        if (regdb_key_exists(base) && regdb_fetch_keys(base, subkeys) == -1)
-            return WERR_REG_CORRUPT;
+        if (WERROR status = regdb_fetch_keys_internal(base, subkeys);
+            !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+            return status;
         if (!subkey.empty())
             regsubkey_ctr_addkey(subkeys, subkey);
         if (!regdb_store_keys(base, subkeys))

@@ -160,6 +160,7 @@ TEST_F(RegistryTest, NamesOfSubkeys) {
     for (const std::string &name : {std::string(), LONG_NAME, std::string("a/b"),
                                     std::string("a\\b"), std::string("a\0b", 3)}) {
         EXPECT_EQ(regdb_add_subkey("HKU", name), WERR_INVALID_PARAM);
+        EXPECT_EQ(regdb_remove_subkey("HKU", name), WERR_INVALID_PARAM);
         regsubkey_ctr subkeys;
         regsubkey_ctr_addkey(subkeys, name);
         EXPECT_FALSE(regdb_store_keys("HKU", subkeys));

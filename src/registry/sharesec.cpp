@@ -28,7 +28,7 @@ static bool upgrade_share_db(int32_t old_version) {
               state_path("share_info.kvs").c_str(), old_version);
         return false;
     }
-    std::optional<DATA_BLOB> stored;
+    std::optional<DATA_BLOB> stored; // a version that cannot be read looks like none
     if (share_db->fetch(string_term_kvs_data(VERSION_KEY), stored) != 0)
         return false;
     if (old_version <= 0 && share_db->traverse([](db_record *rec) {
