@@ -16,7 +16,10 @@ struct g_lock : testing::Test {
     messaging_context *msg = nullptr;
     g_lock_ctx *ctx = nullptr;
 
+    int cue[2];
+
     g_lock() {
+        EXPECT_EQ(pipe(cue), 0);
         alarm(60); // instead of waiting for ever
         EXPECT_TRUE(mkdtemp(dir.data()));
         EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
@@ -27,16 +30,18 @@ struct g_lock : testing::Test {
     }
     ~g_lock() override { std::filesystem::remove_all(dir); }
 
-    // A child that has the lock, and gives it back or just dies after a time.
-    pid_t holder(uint32_t type, useconds_t time, bool unlocks) {
+    // A child that has the lock until `cue` is closed, and then gives it back or just dies.
+    pid_t holder(uint32_t type, bool unlocks) {
         int ready[2];
         EXPECT_EQ(pipe(ready), 0);
         const pid_t child = fork();
         if (child == 0) {
+            close(cue[1]);
             bool good = NT_STATUS_IS_OK(reinit_after_fork(msg, ev, false)) &&
                         NT_STATUS_IS_OK(g_lock_lock(ctx, "L", type, {10, 0}));
+            char byte;
             (void)!write(ready[1], "", 1);
-            usleep(time);
+            (void)!read(cue[0], &byte, 1);
             if (unlocks)
                 good &= NT_STATUS_IS_OK(g_lock_unlock(ctx, "L"));
             _exit(!good);
@@ -55,12 +60,15 @@ struct g_lock : testing::Test {
 };
 
 TEST_F(g_lock, readers_share_a_writer_waits) {
-    const pid_t one = holder(G_LOCK_READ, 50000, true), two = holder(G_LOCK_READ, 100000, true);
+    const pid_t one = holder(G_LOCK_READ, true), two = holder(G_LOCK_READ, true);
     server_id found;
     EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_OK);
     EXPECT_EQ(procid_to_pid(found), one);
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_LOCK_NOT_GRANTED);
-    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {10, 0}), NT_STATUS_OK);
+    _evhub_add_timer(
+        ev, frame, timeval_current_ofs(0, 1000),
+        [&](evhub_context *, evhub_timer *, timeval) { close(cue[1]); }, "cue");
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {30, 0}), NT_STATUS_OK);
     expect_success(one);
     expect_success(two);
     int entries = 0;
@@ -80,7 +88,10 @@ TEST_F(g_lock, readers_share_a_writer_waits) {
 }
 
 TEST_F(g_lock, the_dead_hold_nothing) {
-    expect_success(holder(G_LOCK_WRITE, 0, false));
+    const pid_t dead = holder(G_LOCK_WRITE, false);
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_READ, {0, 0}), NT_STATUS_LOCK_NOT_GRANTED);
+    close(cue[1]);
+    expect_success(dead);
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_OK);
 }
 
