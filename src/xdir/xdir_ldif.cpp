@@ -1,12 +1,13 @@
 // Records as text.
 #include "base/base64.h"
+#include "base/system.h"
+#include "base/util_file.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir_module.h"
 
 #include <algorithm>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 static constexpr const char *changetypes[] = {nullptr, "add", "delete", "modify"};
 
@@ -38,22 +39,12 @@ static std::string read_record_text(const xdir_ldif_source &source) {
 
 static std::optional<std::string> read_whole_file(const std::string &path) {
     constexpr off_t limit = 16 << 20;
-    int fd = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
-    if (fd == -1)
-        return std::nullopt;
-    std::string content;
+    const unique_fd fd(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     struct stat st;
-    if (fstat(fd, &st) == 0 && S_ISREG(st.st_mode) && st.st_size > 0 && st.st_size <= limit) {
-        content.resize(st.st_size);
-        size_t done = 0;
-        for (ssize_t got; done < content.size(); done += got)
-            if ((got = read(fd, &content[done], content.size() - done)) <= 0)
-                break;
-        if (done < content.size())
-            content.clear();
-    }
-    close(fd);
-    return content.empty() ? std::nullopt : std::optional(std::move(content));
+    if (!fd || fstat(fd.get(), &st) != 0 || !S_ISREG(st.st_mode) || st.st_size == 0 ||
+        st.st_size > limit)
+        return std::nullopt;
+    return fd_load(fd.get(), limit);
 }
 
 struct ldif_line {

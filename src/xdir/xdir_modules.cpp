@@ -1,5 +1,6 @@
 // The chain of modules in front of a store: how it is chosen, built and walked.
 #include "config/dynconfig.h"
+#include "xdir/ascii.h"
 #include "xdir/chain.h"
 
 #include <algorithm>
@@ -108,8 +109,7 @@ int xdir_global_init() {
 int xdir_try_load_dso(xdir_context &context, const std::string &name) {
     // Names come from database files and URLs: they must not lead out of the directory.
     bool plain = std::all_of(name.begin(), name.end(), [](char c) {
-        return std::string_view("_-0123456789").find(c) != std::string_view::npos ||
-               xdir_valid_attr_name({&c, 1});
+        return ascii_is_alpha(c) || ascii_is_digit(c) || c == '_' || c == '-';
     });
     if (name.empty() || !plain)
         return -1;

@@ -60,7 +60,7 @@ int xdir_msg_copy_attr(xdir_message &msg, std::string_view name, std::string_vie
     const xdir_message_element *element = xdir_msg_find_element(msg, name);
     if (!element)
         return 0;
-    xdir_msg_add(msg, xdir_message_element(*element), 0);
+    xdir_msg_add(msg, *element, 0);
     return xdir_msg_rename_attr(msg, name, new_name);
 }
 

@@ -187,26 +187,24 @@ TEST_F(xkv_test, indexes_answer_like_a_walk) {
         "(&(dn=nonsense)(none=x))",
         "(|(dn=nonsense)(size=3))",
     };
-    std::vector<std::string> walked;
+    auto found = [&](const char *filter, const char *base) {
+        std::vector<std::string> names;
+        std::string text = dir.search(filter, base) + "; ";
+        for (size_t end; (end = text.find("; ")) != text.npos; text.erase(0, end + 2))
+            names.push_back(text.substr(0, end));
+        std::sort(names.begin(), names.end()); // a walk has an order of its own
+        return names;
+    };
+    std::vector<std::vector<std::string>> walked;
     for (auto filter : filters)
-        walked.push_back(dir.search(filter) + "\n" + dir.search(filter, "o=x"));
+        for (auto base : {"", "o=x"})
+            walked.push_back(found(filter, base));
     EXPECT_EQ(
         dir.apply("dn: @INDEXLIST\n@IDXATTR: Colour\n@IDXATTR: size\n@IDXATTR: objectClass\n"), 0);
-    auto sorted = [](std::string names) {
-        std::vector<std::string> lines;
-        size_t end;
-        for (; (end = names.find("; ")) != names.npos; names.erase(0, end + 2))
-            lines.push_back(names.substr(0, end));
-        std::sort(lines.begin(), lines.end());
-        return lines;
-    };
-    for (size_t i = 0; i < std::size(filters); ++i) {
-        std::string indexed = dir.search(filters[i]) + "\n" + dir.search(filters[i], "o=x");
-        EXPECT_EQ(indexed.size(), walked[i].size()) << filters[i] << "\n"
-                                                    << indexed << "\n"
-                                                    << walked[i];
-        EXPECT_EQ(sorted(indexed).size(), sorted(walked[i]).size()) << filters[i];
-    }
+    auto expected = walked.begin();
+    for (auto filter : filters)
+        for (auto base : {"", "o=x"})
+            EXPECT_EQ(found(filter, base), *expected++) << filter << " below " << base;
     EXPECT_EQ(
         dir.search("(objectClass=box)"),
         "id=00,p=x; id=01,o=x; id=02,o=x; id=04,o=x; id=05,p=x; id=06,o=x; id=08,o=x; id=09,o=x; "

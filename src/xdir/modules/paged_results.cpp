@@ -52,9 +52,11 @@ static int paged_deliver_page(paged_context &page) {
     std::vector<xdir_message> entries(std::move_iterator(msgs.begin()),
                                       std::move_iterator(msgs.begin() + count));
     msgs.erase(msgs.begin(), msgs.begin() + count);
-    for (xdir_message &entry : entries)
-        if (int code = page.deliver(XDIR_REPLY_ENTRY, std::move(entry), ""))
-            return page.done(code);
+    for (auto entry = entries.begin(); entry != entries.end();)
+        if (int code = page.deliver(XDIR_REPLY_ENTRY, std::move(*entry++), "")) {
+            msgs.insert(msgs.begin(), std::move_iterator(entry), std::move_iterator(entries.end()));
+            return page.done(code); // the rest of the page can still be fetched
+        }
     for (std::string &referral : std::exchange(results.refs, {}))
         if (int code = page.deliver(XDIR_REPLY_REFERRAL, {}, std::move(referral)))
             return page.done(code);
