@@ -1,13 +1,8 @@
 #pragma once
 // The operating system, with interrupted calls taken up again. Users and groups:
-// base/sys_accounts.h.
-#include <aio.h>
+// base/sys_accounts.h; calls that add nothing to the C library's: base/sys_calls.h.
 #include <cstdint>
-#include <cstdio>
-#include <cstdlib>
-#include <dirent.h>
 #include <fcntl.h>
-#include <grp.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <string>
@@ -16,7 +11,6 @@
 #include <sys/types.h>
 #include <sys/uio.h>
 #include <sys/wait.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 #include <utility>
 
@@ -117,56 +111,3 @@ bool fill_low_fds();
 // end of a pipe that reads its output, or -1. sys_pclose gives its wait status.
 int sys_popen(const std::string &command);
 int sys_pclose(int fd);
-
-// ---- calls without rules of their own
-
-#define SYS_SAME_AS(call) inline constexpr auto &sys_##call = ::call;
-SYS_SAME_AS(open)
-SYS_SAME_AS(fopen)
-SYS_SAME_AS(creat)
-SYS_SAME_AS(lseek)
-SYS_SAME_AS(ftell)
-SYS_SAME_AS(fseek)
-SYS_SAME_AS(ftruncate)
-SYS_SAME_AS(posix_fallocate)
-SYS_SAME_AS(opendir)
-SYS_SAME_AS(readdir)
-SYS_SAME_AS(closedir)
-SYS_SAME_AS(rewinddir)
-SYS_SAME_AS(telldir)
-SYS_SAME_AS(seekdir)
-SYS_SAME_AS(mknod)
-SYS_SAME_AS(waitpid)
-SYS_SAME_AS(srandom)
-SYS_SAME_AS(random)
-SYS_SAME_AS(getgroups)
-SYS_SAME_AS(gethostbyname)
-SYS_SAME_AS(getxattr)
-SYS_SAME_AS(lgetxattr)
-SYS_SAME_AS(fgetxattr)
-SYS_SAME_AS(listxattr)
-SYS_SAME_AS(llistxattr)
-SYS_SAME_AS(flistxattr)
-SYS_SAME_AS(removexattr)
-SYS_SAME_AS(lremovexattr)
-SYS_SAME_AS(fremovexattr)
-SYS_SAME_AS(setxattr)
-SYS_SAME_AS(lsetxattr)
-SYS_SAME_AS(fsetxattr)
-SYS_SAME_AS(aio_read)
-SYS_SAME_AS(aio_write)
-SYS_SAME_AS(aio_return)
-SYS_SAME_AS(aio_error)
-SYS_SAME_AS(aio_cancel)
-SYS_SAME_AS(aio_fsync)
-SYS_SAME_AS(aio_suspend)
-#undef SYS_SAME_AS
-
-inline int sys_setgroups(gid_t, size_t count, const gid_t *groups) {
-    return setgroups(count, groups);
-}
-
-// Without effect on this system.
-inline void kernel_flock(int, uint32_t, uint32_t) {}
-inline void set_effective_capability(int) {}
-inline void drop_effective_capability(int) {}

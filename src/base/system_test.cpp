@@ -1,6 +1,7 @@
 #include "base/system.h"
 
 #include "base/signals.h"
+#include "base/sys_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -70,6 +71,14 @@ TEST(SystemTest, CreationTimeIsTheEarliest) {
     update_stat_ex_create_time(status, {7, 0});
     update_stat_ex_mtime(status, {6, 0});
     EXPECT_EQ(7, status.btime.tv_sec);
+}
+
+TEST(SystemTest, PlainCallsHaveNamesOfTheSuite) {
+    FILE *null = sys_fopen("/dev/null", "r");
+    EXPECT_EQ(0, sys_ftell(null));
+    fclose(null);
+    int status;
+    EXPECT_EQ(-1, sys_waitpid(getpid(), &status, WNOHANG)); // not a child of its own
 }
 
 TEST(SystemTest, PeerOfALocalSocket) {
