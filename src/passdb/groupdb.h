@@ -28,8 +28,8 @@ struct alias_info {
 // A store of group-map entries.
 struct groupdb_backend {
     virtual ~groupdb_backend() = default;
-    virtual bool add_mapping_entry(const group_map &map,
-                                   int flag) = 0; // replaces an entry of the same SID
+    // Replaces an entry of the same SID.
+    virtual bool add_mapping_entry(const group_map &map, int flag) = 0;
     virtual bool get_group_map_from_sid(const dom_sid &sid, group_map &map) = 0;
     virtual bool get_group_map_from_gid(gid_t gid, group_map &map) = 0;
     virtual bool get_group_map_from_ntname(const std::string &name, group_map &map) = 0;
@@ -37,8 +37,8 @@ struct groupdb_backend {
     // Without a domain: all domains. SID_NAME_UNKNOWN: all types.
     virtual bool enum_group_mapping(const dom_sid *domain, lsa_SidType type,
                                     std::vector<group_map> &maps, bool mapped_only) = 0;
-    virtual NTSTATUS one_alias_membership(const dom_sid &member,
-                                          std::vector<dom_sid> &aliases) = 0; // adds to aliases
+    // Adds to aliases.
+    virtual NTSTATUS one_alias_membership(const dom_sid &member, std::vector<dom_sid> &aliases) = 0;
     virtual NTSTATUS add_aliasmem(const dom_sid &alias, const dom_sid &member) = 0;
     virtual NTSTATUS del_aliasmem(const dom_sid &alias, const dom_sid &member) = 0;
     virtual NTSTATUS enum_aliasmem(const dom_sid &alias, std::vector<dom_sid> &members) = 0;
@@ -51,8 +51,8 @@ groupdb_backend *groupdb_kvs_init();
 bool init_group_mapping();
 
 NTSTATUS pdb_create_builtin_alias(uint32_t rid);
-bool get_domain_group_from_sid(const dom_sid &sid,
-                               group_map &map); // a domain group with a living Unix group
+// Only a domain group with a living Unix group, and the group "None".
+bool get_domain_group_from_sid(const dom_sid &sid, group_map &map);
 bool pdb_get_dom_grp_info(const dom_sid &sid, alias_info &info);
 bool pdb_set_dom_grp_info(const dom_sid &sid, const alias_info &info);
 NTSTATUS add_initial_entry(gid_t gid, const std::string &sid, lsa_SidType type,

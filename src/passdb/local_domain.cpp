@@ -13,6 +13,11 @@
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
 
+bool is_domain_controller() {
+    const int role = lp_server_role();
+    return role == ROLE_DOMAIN_PDC || role == ROLE_DOMAIN_BDC;
+}
+
 std::string my_sam_name() {
     return lp_server_role() == ROLE_STANDALONE ? global_myname() : lp_workgroup();
 }
@@ -128,9 +133,7 @@ bool pdb_set_group_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state)
 static constexpr uint32_t SEC_CHAN_DOMAIN = 4;
 
 bool is_dc_trusted_domain_situation(const std::string &domain) {
-    const int role = lp_server_role();
-    return (role == ROLE_DOMAIN_BDC || role == ROLE_DOMAIN_PDC) &&
-           !strequal(domain, lp_workgroup());
+    return is_domain_controller() && !strequal(domain, lp_workgroup());
 }
 
 bool get_trust_pw_clear(const std::string &domain, secret &password, std::string *account,

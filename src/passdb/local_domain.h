@@ -12,6 +12,7 @@
 inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS = 512,
                           RID_USERS = 513;
 
+bool is_domain_controller();
 std::string my_sam_name();
 bool lookup_global_sam_name(const std::string &name, int flags, uint32_t &rid, lsa_SidType &type);
 // With an id asked for, only names with a Unix id are found.

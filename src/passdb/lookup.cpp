@@ -21,11 +21,6 @@
 #include "security/util_sid.h"
 #include "security/wellknown.h"
 
-static bool is_domain_controller() {
-    const int role = lp_server_role();
-    return role == ROLE_DOMAIN_PDC || role == ROLE_DOMAIN_BDC;
-}
-
 // ---- names to SIDs
 
 namespace {

@@ -39,9 +39,9 @@ inline constexpr size_t LOOKUP_MAX_DOMAINS = 32;
 // Results that a caller does not want may be null. The domain comes back in upper case.
 bool lookup_name(const std::string &full_name, int flags, std::string *domain, std::string *name,
                  dom_sid *sid, lsa_SidType *type);
+// For names as the configuration writes them.
 bool lookup_name_lanconf(const std::string &full_name, int flags, std::string *domain,
-                         std::string *name, dom_sid *sid,
-                         lsa_SidType *type); // for names as the configuration writes them
+                         std::string *name, dom_sid *sid, lsa_SidType *type);
 
 NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_dom_info> &domains,
                      std::vector<lsa_name_info> &names);
@@ -52,8 +52,8 @@ void gid_to_sid(dom_sid &sid, gid_t gid);
 bool sid_to_uid(const dom_sid &sid, uid_t &uid);
 bool sid_to_gid(const dom_sid &sid, gid_t &gid);
 
-bool getgroups_unix_user(const std::string &user, gid_t primary_gid,
-                         std::vector<gid_t> &groups); // the primary first
+// The primary group comes first.
+bool getgroups_unix_user(const std::string &user, gid_t primary_gid, std::vector<gid_t> &groups);
 int sys_getgrouplist(const char *user, gid_t gid, gid_t *groups, int *count);
 
 // Process-wide memory of both directions.

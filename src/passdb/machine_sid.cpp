@@ -6,6 +6,7 @@
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
+#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
@@ -40,7 +41,7 @@ static dom_sid random_sid() {
 static std::optional<dom_sid> pdb_generate_sam_sid(const std::string &legacy_file,
                                                    bool &from_legacy_file) {
     // A domain controller shares the SID of its domain.
-    bool is_dc = lp_server_role() == ROLE_DOMAIN_PDC || lp_server_role() == ROLE_DOMAIN_BDC;
+    const bool is_dc = is_domain_controller();
     dom_sid sid;
     if (is_dc && secrets_fetch_domain_sid(lp_workgroup(), sid))
         return sid;

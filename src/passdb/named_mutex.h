@@ -6,5 +6,5 @@
 
 struct named_mutex;
 
-named_mutex *grab_named_mutex(HMEM_CTX *ctx, const std::string &name,
-                              int timeout_seconds); // null: not taken
+// Null: not taken.
+named_mutex *grab_named_mutex(HMEM_CTX *ctx, const std::string &name, int timeout_seconds);

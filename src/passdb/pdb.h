@@ -17,8 +17,8 @@ struct evhub_context;
 struct trustdom_info;
 
 inline constexpr int PASSDB_INTERFACE_VERSION = 19;
-inline constexpr uint32_t PDB_CAP_STORE_RIDS =
-    0x1; // accounts keep their RIDs, new ones come from new_rid
+// A capability: accounts keep their RIDs, new ones come from new_rid.
+inline constexpr uint32_t PDB_CAP_STORE_RIDS = 0x1;
 
 // The operations of a backend. What a backend leaves out works on the Unix users and groups and on
 // the group mapping, or refuses.
@@ -131,9 +131,8 @@ bool pdb_getsampwnam(samu *user, const std::string &name);
 bool pdb_getsampwsid(samu *user, const dom_sid &sid);
 NTSTATUS pdb_update_sam_account(samu *user);
 NTSTATUS pdb_delete_sam_account(samu *user);
-NTSTATUS pdb_rename_sam_account(samu *user,
-                                const std::string &new_name); // never the one of user id 0
-NTSTATUS pdb_delete_user(samu *user);                         // neither
+NTSTATUS pdb_rename_sam_account(samu *user, const std::string &new_name); // not that of user id 0
+NTSTATUS pdb_delete_user(samu *user);                                     // not that one either
 NTSTATUS pdb_enum_group_members(const dom_sid &group, std::vector<uint32_t> &rids);
 bool pdb_new_rid(uint32_t &rid); // one that no account and no group uses
 bool guest_user_info(samu *user);

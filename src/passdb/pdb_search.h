@@ -23,8 +23,8 @@ struct pdb_search {
     pdb_search_type type;
     std::vector<pdb_search_entry> cache;
     bool search_ended = false;
-    std::function<bool(pdb_search_entry &)>
-        next_entry; // owns the backend's state; false: no more entries
+    // Owns the backend's state. False: no more entries.
+    std::function<bool(pdb_search_entry &)> next_entry;
 };
 
 pdb_search *pdb_search_init(HMEM_CTX *ctx, pdb_search_type type);
@@ -32,8 +32,7 @@ pdb_search *pdb_search_init(HMEM_CTX *ctx, pdb_search_type type);
 std::span<const pdb_search_entry> pdb_search_entries(pdb_search *search, uint32_t start_idx,
                                                      uint32_t max_entries);
 
-// Null when the backend cannot search.
-pdb_search *pdb_search_users(HMEM_CTX *ctx,
-                             uint32_t acct_flags); // only accounts with one of the flags; 0: all
+// Null when the backend cannot search. Users: only those with one of the flags; 0: all.
+pdb_search *pdb_search_users(HMEM_CTX *ctx, uint32_t acct_flags);
 pdb_search *pdb_search_groups(HMEM_CTX *ctx);
 pdb_search *pdb_search_aliases(HMEM_CTX *ctx, const dom_sid &sid);

@@ -65,8 +65,8 @@ enum samu_element {
 };
 
 inline constexpr size_t LM_HASH_LEN = 16, NT_HASH_LEN = 16;
-inline constexpr size_t PW_HISTORY_ENTRY_LEN =
-    32; // 16 bytes of salt, then the salted NT hash; the newest first
+// An entry of the password history: 16 bytes of salt, then the salted NT hash. The newest is first.
+inline constexpr size_t PW_HISTORY_ENTRY_LEN = 32;
 inline constexpr time_t SAMU_TIME_MAX = 0x7fffffff; // "never"
 constexpr uint32_t pdb_build_fields_present() { return 0xffffff; }
 
@@ -176,8 +176,8 @@ bool pdb_set_pass_must_change_time(samu *sam, time_t value, samu_value_state sta
 bool pdb_set_pass_can_change(samu *sam, bool can_change);
 
 inline const std::array<uint8_t, 32> &pdb_get_hours(const samu *sam) { return sam->hours; }
-bool pdb_set_hours(samu *sam, std::span<const uint8_t> hours,
-                   samu_value_state state);          // none clears the bitmap
+// An empty view clears the bitmap.
+bool pdb_set_hours(samu *sam, std::span<const uint8_t> hours, samu_value_state state);
 DATA_BLOB get_logon_hours_from_pdb(const samu *sam); // 168 bytes, for the wire
 
 inline const dom_sid &pdb_get_user_sid(const samu *sam) { return sam->user_sid; }
@@ -202,8 +202,8 @@ secret pdb_resize_history(std::span<const uint8_t> history, uint32_t entries);
 // Sets the password: both hashes, the time and, for users, the history.
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password);
 
-void *pdb_get_backend_private_data(const samu *sam,
-                                   const pdb_methods *backend); // null for another's data
+// Null for another's data.
+void *pdb_get_backend_private_data(const samu *sam, const pdb_methods *backend);
 bool pdb_set_backend_private_data(samu *sam, std::shared_ptr<void> data, const pdb_methods *backend,
                                   samu_value_state state);
 

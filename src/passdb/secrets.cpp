@@ -6,6 +6,7 @@
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "ndr/ndr_guid.h"
+#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
 #include "passdb/trust_record.h"
@@ -170,8 +171,7 @@ bool secrets_fetch_domain_guid(std::string_view domain, GUID &guid) {
 // ---- The machine account
 
 uint32_t get_default_sec_channel() {
-    int role = lp_server_role();
-    return role == ROLE_DOMAIN_PDC || role == ROLE_DOMAIN_BDC ? SEC_CHAN_BDC : SEC_CHAN_WKSTA;
+    return is_domain_controller() ? SEC_CHAN_BDC : SEC_CHAN_WKSTA;
 }
 
 bool secrets_store_machine_password(const secret &password, std::string_view domain,
