@@ -9,7 +9,9 @@
 #include "ndr/drsblobs.h"
 #include "ndr/eventlog.h"
 #include "ndr/named_pipe_auth.h"
+#include "ndr/ndr_compression.h"
 #include "ndr/notify.h"
+#include "ndr/rpc_hdr.h"
 #include "ndr/samr.h"
 #include "ndr/svcctl.h"
 #include "ndr/winreg.h"
@@ -144,7 +146,102 @@ DATA_BLOB hex_input() {
     return strhex_to_data_blob(text);
 }
 
+int fail(const std::string &message) {
+    std::cerr << message << "\n";
+    return 1;
+}
+
+// The headers of a packet, by its type: read, or written from what was read.
+bool headers(prs_buffer &ps) {
+    static RPC_HDR hdr;
+    static RPC_HDR_REQ req;
+    static RPC_HDR_RESP resp;
+    static RPC_HDR_FAULT fault;
+    static RPC_HDR_RB rb;
+    static RPC_HDR_BA ba;
+    static RPC_HDR_AUTH auth;
+    if (!smb_io_rpc_hdr("hdr", hdr, ps, 0))
+        return false;
+    bool done = true;
+    switch (hdr.pkt_type) {
+    case DCERPC_PKT_REQUEST:
+        done = smb_io_rpc_hdr_req("req", req, ps, 0);
+        break;
+    case DCERPC_PKT_FAULT:
+        done =
+            smb_io_rpc_hdr_resp("resp", resp, ps, 0) && smb_io_rpc_hdr_fault("fault", fault, ps, 0);
+        break;
+    case DCERPC_PKT_RESPONSE:
+        done = smb_io_rpc_hdr_resp("resp", resp, ps, 0);
+        break;
+    case DCERPC_PKT_BIND:
+    case DCERPC_PKT_ALTER:
+        done = smb_io_rpc_hdr_rb("rb", rb, ps, 0);
+        break;
+    case DCERPC_PKT_BIND_ACK:
+    case DCERPC_PKT_ALTER_RESP:
+        done = smb_io_rpc_hdr_ba("ba", ba, ps, 0);
+        break;
+    }
+    if (!done || !hdr.auth_len)
+        return done;
+    uint32_t trailer = RPC_HDR_AUTH_LEN + hdr.auth_len;
+    if (ps.unmarshalling && // the verifier stands at the end
+        (hdr.frag_len < trailer || !prs_set_offset(ps, hdr.frag_len - trailer)))
+        return false;
+    return smb_io_rpc_hdr_auth("auth", auth, ps, 0);
+}
+
+int pdu() {
+    prs_buffer in, out;
+    DATA_BLOB bytes = hex_input();
+    prs_give_memory(in, std::span(bytes));
+    prs_switch_type(in, UNMARSHALL);
+    if (!headers(in) || !prs_init(out, 0, MARSHALL) || !headers(out))
+        return fail("bad PDU");
+    std::cout << data_blob_hex_string(out.buffer.first(prs_offset(out))) << "\n";
+    return 0;
+}
+
+int algorithm(const std::string &name) {
+    if (name != "mszip" && name != "xpress")
+        throw usage();
+    return name == "mszip" ? NDR_COMPRESSION_MSZIP : NDR_COMPRESSION_XPRESS;
+}
+
+int write_bytes(ndr_error_code code, std::span<const uint8_t> bytes) {
+    if (code != NDR_ERR_SUCCESS)
+        return fail(ndr_errstr(code));
+    std::cout.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
+    return 0;
+}
+
+int pack(const std::string &name) {
+    ndr_push sub, plain;
+    std::string input = standard_input();
+    ndr_error_code code = ndr_guarded([&] {
+        ndr_must(ndr_push_compression_start(sub, plain, algorithm(name), NDR_NO_SIZE));
+        ndr_must(ndr_push_bytes(plain, input.data(), input.size()));
+        ndr_must(ndr_push_compression_end(sub, plain, algorithm(name), NDR_NO_SIZE));
+    });
+    return write_bytes(code, ndr_push_blob(sub));
+}
+
+int unpack(const std::string &name, const std::string &length) {
+    std::string input = standard_input();
+    ndr_pull sub(data_blob_string_const(input)), plain;
+    ndr_error_code code = ndr_pull_compression_start(sub, plain, algorithm(name),
+                                                     uint32_t(strtoul(length.c_str(), nullptr, 0)));
+    return write_bytes(code, plain.data);
+}
+
 int run(const std::vector<std::string> &args) {
+    if (args.size() == 1 && args[0] == "pdu")
+        return pdu();
+    if (args.size() == 2 && args[0] == "pack")
+        return pack(args[1]);
+    if (args.size() == 3 && args[0] == "unpack")
+        return unpack(args[1], args[2]);
     auto arg = [&](size_t i) { return args.size() > i ? args[i] : "-"; };
     if (args.size() < 2 || (args[0] != "print" && args[0] != "recode"))
         throw usage();
@@ -154,10 +251,8 @@ int run(const std::vector<std::string> &args) {
             args[0] == "print",
             {}};
     ndr_error_code code = run_named(job, args[1]);
-    if (code != NDR_ERR_SUCCESS) {
-        std::cerr << ndr_errstr(code) << "\n";
-        return 1;
-    }
+    if (code != NDR_ERR_SUCCESS)
+        return fail(ndr_errstr(code));
     std::cout << job.result;
     return 0;
 }

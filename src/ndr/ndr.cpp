@@ -1,14 +1,15 @@
 #include "ndr/ndr.h"
 #include "base/debug.h"
 #include "base/util_str.h"
-#include <algorithm>
-#include <cstring>
+#include "ndr/wiped.h"
 
-ndr_push::~ndr_push() { explicit_bzero(data.data(), data.size()); }
+ndr_push::~ndr_push() { wipe(data); }
 
 // Positions have 32 bits.
 ndr_pull::ndr_pull(std::span<const uint8_t> bytes)
     : data(bytes.first(std::min<size_t>(bytes.size(), UINT32_MAX))) {}
+
+ndr_pull::~ndr_pull() { wipe(own); }
 
 std::span<const uint8_t> ndr_push_blob(ndr_push &ndr) {
     if (ndr.offset < ndr.data.size())
@@ -53,15 +54,7 @@ ndr_error_code ndr_push_expand(ndr_push &ndr, uint64_t n) {
                               uint32_t(size));
     if (ndr.data.size() > size)
         return NDR_ERR_SUCCESS;
-    size_t allocated = std::max<size_t>(ndr.data.size() + 1024, size + 1);
-    if (allocated > ndr.data.capacity()) { // the old memory is wiped, not just released
-        std::vector<uint8_t> larger;
-        larger.reserve(std::max(allocated, 2 * ndr.data.capacity()));
-        larger.assign(ndr.data.begin(), ndr.data.end());
-        explicit_bzero(ndr.data.data(), ndr.data.size());
-        ndr.data = std::move(larger);
-    }
-    ndr.data.resize(allocated);
+    resize_wiped(ndr.data, std::max<size_t>(ndr.data.size() + 1024, size + 1));
     return NDR_ERR_SUCCESS;
 }
 

@@ -86,10 +86,12 @@ struct ndr_pull {
     ndr_token_list base_tokens, relative_tokens, array_size_tokens, array_length_tokens;
     ndr_token_list switch_tokens;
     uint32_t ptr_counter = 0;
-    uint32_t depth = 0; // records inside one another
+    uint32_t depth = 0;       // records inside one another
+    std::vector<uint8_t> own; // behind the data when they were decompressed
 
     explicit ndr_pull(std::span<const uint8_t> bytes = {});
     ndr_pull(const ndr_pull &) = delete;
+    ~ndr_pull();
 
     uint32_t remaining() const { return uint32_t(data.size()) - offset; }
 };
