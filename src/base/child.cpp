@@ -19,7 +19,8 @@ bool redirect(int from, int to, const char *name) {
 }
 
 [[noreturn]] void run(const std::vector<char *> &argv, const child_options &options) {
-    signal(SIGPIPE, SIG_DFL);
+    for (int number : {SIGPIPE, SIGALRM}) // ignored by us; a program would inherit that
+        signal(number, SIG_DFL);
     if (!redirect(options.in, STDIN_FILENO, "stdin") ||
         !redirect(options.out, STDOUT_FILENO, "stdout"))
         _exit(options.redirect_failed);

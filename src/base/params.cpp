@@ -90,59 +90,57 @@ class parser {
         return c > 0;
     }
 
+    // Adds to a name what begins with c, and reads on. False at the end of its line.
+    bool add_to(collected &name, int &c) {
+        if (c == '\n') {
+            if (!name.continues())
+                return false;
+            c = next();
+        } else if (isspace(c)) {
+            name.add_blank();
+            c = skip_blanks();
+        } else {
+            name.add(c);
+            c = next();
+        }
+        return true;
+    }
+
     bool section() {
         collected name;
-        int c = skip_blanks();
-        while (c > 0) {
-            if (c == '\n') {
-                if (!name.continues()) {
-                    DEBUG(0, "%s Badly formed line in configuration file: %s\n",
-                          "params:Section() -", name.name().c_str());
-                    return false;
-                }
-                c = next();
-            } else if (c == ']') {
-                if (name.end == 0) {
-                    DEBUG(0, "%s Empty section name in configuration file.\n",
-                          "params:Section() -");
-                    return false;
-                }
-                if (!section_fn_(name.name()))
-                    return false;
-                skip_line();
-                return true;
-            } else if (isspace(c)) {
-                name.add_blank();
-                c = skip_blanks();
-            } else {
-                name.add(c);
-                c = next();
+        for (int c = skip_blanks(); c != ']';) {
+            if (c <= 0) {
+                DEBUG(0, "%s Unexpected EOF in the configuration file\n", "params:Section() -");
+                return false;
+            }
+            if (!add_to(name, c)) {
+                DEBUG(0, "%s Badly formed line in configuration file: %s\n", "params:Section() -",
+                      name.name().c_str());
+                return false;
             }
         }
-        DEBUG(0, "%s Unexpected EOF in the configuration file\n", "params:Section() -");
-        return false;
+        if (name.end == 0) {
+            DEBUG(0, "%s Empty section name in configuration file.\n", "params:Section() -");
+            return false;
+        }
+        if (!section_fn_(name.name()))
+            return false;
+        skip_line();
+        return true;
     }
 
     bool parameter(int c) {
         collected name;
         while (c != '=') {
-            if (c == '\n') {
-                if (!name.continues()) {
-                    DEBUG(1, "%s Ignoring badly formed line in configuration file: %s\n",
-                          "params:Parameter() -", name.name().c_str());
-                    return true;
-                }
-                c = next();
-            } else if (c <= 0) {
+            if (c <= 0) {
                 DEBUG(1, "%s Unexpected end-of-file at: %s\n", "params:Parameter() -",
                       name.text.c_str());
                 return true;
-            } else if (isspace(c)) {
-                name.add_blank();
-                c = skip_blanks();
-            } else {
-                name.add(c);
-                c = next();
+            }
+            if (!add_to(name, c)) {
+                DEBUG(1, "%s Ignoring badly formed line in configuration file: %s\n",
+                      "params:Parameter() -", name.name().c_str());
+                return true;
             }
         }
         if (name.end == 0) {

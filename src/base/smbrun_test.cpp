@@ -47,6 +47,14 @@ TEST(SmbrunTest, SpecialCharactersAreEscaped) {
     EXPECT_EQ(82, smbrun("echo \xff"));
 }
 
+TEST(SmbrunTest, CommandsDoNotInheritIgnoredSignals) {
+    signal_handler before[] = {CatchSignal(SIGPIPE, SIG_IGN), CatchSignal(SIGALRM, SIG_IGN)};
+    EXPECT_EQ(SIGPIPE, smbrun_no_sanitize("kill -PIPE $$"));
+    EXPECT_EQ(SIGALRM, smbrun_no_sanitize("kill -ALRM $$"));
+    CatchSignal(SIGPIPE, before[0]);
+    CatchSignal(SIGALRM, before[1]);
+}
+
 TEST(SmbrunTest, SecretArrivesOnStandardInput) {
     EXPECT_EQ(0, smbrunsecret("read x; test \"$x\" = geheim", secret("geheim\n")));
     EXPECT_EQ(5, smbrunsecret("cat >/dev/null; exit 5", secret("geheim\n")));

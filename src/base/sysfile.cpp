@@ -34,41 +34,41 @@ static const char *fault_of(int fd) {
     return nullptr;
 }
 
+constexpr int always = O_NOFOLLOW | O_CLOEXEC;
+
+// ENOENT: there is none, or none any more.
+static int open_existing(const std::string &path, int flags, state_file kind) {
+    // Without O_CREAT, which the kernel refuses for another user's file in a directory like
+    // /var/lock, and without O_TRUNC before the file is known to be sound.
+    unique_fd fd(open(path.c_str(), (flags & ~(O_CREAT | O_TRUNC)) | O_NONBLOCK | always));
+    const char *fault = nullptr;
+    if (fd) {
+        fault = fault_of(fd.get());
+        errno = EPERM;
+    } else if (errno == ELOOP) {
+        fault = "it is a symbolic link";
+    } else if (errno == ENXIO || errno == EISDIR) {
+        fault = "not a regular file";
+    }
+    if (fault && kind == state_file::transient && (unlink(path.c_str()) == 0 || errno == ENOENT)) {
+        errno = ENOENT;
+        return -1;
+    }
+    if (fault)
+        DEBUG(0, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);
+    if (fault || !fd || (flags & O_TRUNC && ftruncate(fd.get(), 0) != 0))
+        return -1;
+    fcntl(fd.get(), F_SETFL, flags & (O_APPEND | O_NONBLOCK));
+    return fd.release();
+}
+
 int open_state_file(const std::string &path, int flags, mode_t mode, state_file kind) {
-    constexpr int always = O_NOFOLLOW | O_CLOEXEC;
     // Somebody who keeps putting things in the way of a transient file does not hold us for ever.
     for (int tries = 0; tries < 100; tries++) {
         if (!(flags & O_EXCL)) {
-            // Without O_CREAT, which the kernel refuses for another user's file in a directory like
-            // /var/lock, and without O_TRUNC before the file is known to be sound.
-            unique_fd fd(open(path.c_str(), (flags & ~(O_CREAT | O_TRUNC)) | O_NONBLOCK | always));
-            const char *fault;
-            if (fd) {
-                fault = fault_of(fd.get());
-                if (!fault) {
-                    if (flags & O_TRUNC && ftruncate(fd.get(), 0) != 0)
-                        return -1;
-                    fcntl(fd.get(), F_SETFL, flags & (O_APPEND | O_NONBLOCK));
-                    return fd.release();
-                }
-                errno = EPERM;
-            } else if (errno == ELOOP) {
-                fault = "it is a symbolic link";
-            } else if (errno == ENXIO || errno == EISDIR) {
-                fault = "not a regular file";
-            } else if (errno == ENOENT) {
-                fault = nullptr;
-            } else {
-                return -1;
-            }
-            if (fault && (kind == state_file::store || unlink(path.c_str()) != 0)) {
-                DEBUG(0, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);
-                return -1;
-            }
-            if (!(flags & O_CREAT)) {
-                errno = ENOENT;
-                return -1;
-            }
+            int fd = open_existing(path, flags, kind);
+            if (fd != -1 || errno != ENOENT || !(flags & O_CREAT))
+                return fd;
         }
         int fd = open(path.c_str(), flags | O_CREAT | O_EXCL | always, mode);
         if (fd != -1 || errno != EEXIST || flags & O_EXCL)
