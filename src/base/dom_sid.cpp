@@ -1,4 +1,5 @@
 #include "base/dom_sid.h"
+#include "base/bytes.h"
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
@@ -25,10 +26,8 @@ bool dom_sid_in_domain(const dom_sid &domain, const dom_sid &sid) {
 }
 
 std::string dom_sid_string(const dom_sid &sid) {
-    uint32_t authority = 0;
-    for (int i = 2; i < 6; i++)
-        authority = authority << 8 | sid.id_auth[i];
-    std::string text = "S-" + std::to_string(sid.sid_rev_num) + "-" + std::to_string(authority);
+    std::string text =
+        "S-" + std::to_string(sid.sid_rev_num) + "-" + std::to_string(get_be32(&sid.id_auth[2]));
     for (uint32_t sub : sid.subs())
         text += "-" + std::to_string(sub);
     return text;
@@ -55,10 +54,8 @@ bool dom_sid_parse(const std::string &text, dom_sid &sid) {
         return false;
 
     sid = dom_sid{uint8_t(revision), int8_t(dashes), {}, {}};
-    for (int i = 0; i < 4; i++)
-        sid.id_auth[2 + i] = uint8_t(authority >> (24 - 8 * i));
-    for (int i = 0; i < dashes;
-         i++) { // what follows the last number does not count: "S-1-5-21x" is S-1-5-21
+    put_be32(&sid.id_auth[2], uint32_t(authority));
+    for (int i = 0; i < dashes; i++) { // what follows the last number does not count
         if (*end != '-')
             return false;
         at = end + 1;

@@ -35,8 +35,7 @@ int dom_sid_compare(const dom_sid &a, const dom_sid &b);
 bool dom_sid_equal(const dom_sid &a, const dom_sid &b);
 inline bool operator==(const dom_sid &a, const dom_sid &b) { return dom_sid_equal(a, b); }
 
-bool dom_sid_in_domain(const dom_sid &domain,
-                       const dom_sid &sid); // also true for the domain itself
+bool dom_sid_in_domain(const dom_sid &domain, const dom_sid &sid); // or the domain itself
 
 // "S-1-5-32-544". The two high bytes of the authority are not shown.
 std::string dom_sid_string(const dom_sid &sid);
@@ -49,7 +48,6 @@ std::optional<dom_sid> dom_sid_parse_hmem(const std::string &text);
 std::optional<dom_sid> dom_sid_parse_length(std::span<const uint8_t> text);
 
 dom_sid dom_sid_dup(const dom_sid &sid); // unused places are zero
-std::optional<dom_sid> dom_sid_add_rid(const dom_sid &domain,
-                                       uint32_t rid); // none when the SID is full
+std::optional<dom_sid> dom_sid_add_rid(const dom_sid &domain, uint32_t rid); // none when full
 // Either output may be null. NT_STATUS_INVALID_PARAMETER for a SID without sub-authorities.
 NTSTATUS dom_sid_split_rid(const dom_sid &sid, dom_sid *domain, uint32_t *rid);

@@ -13,8 +13,8 @@ struct arcfour_state {
 // False, with nothing done, for an empty key: what should have been encrypted must then not be
 // sent.
 [[nodiscard]] bool arcfour_init(arcfour_state &state, std::span<const uint8_t> key);
-void arcfour_crypt_sbox(arcfour_state &state,
-                        std::span<uint8_t> data); // in place; continues the key stream
+// In place; goes on with the key stream.
+void arcfour_crypt_sbox(arcfour_state &state, std::span<uint8_t> data);
 [[nodiscard]] bool arcfour_crypt_blob(std::span<uint8_t> data, std::span<const uint8_t> key);
 void arcfour_crypt(std::span<uint8_t> data, std::span<const uint8_t, 16> key);
 
@@ -24,8 +24,8 @@ struct AES_KEY {
     ~AES_KEY();
 };
 
-int vexil_AES_set_encrypt_key(const uint8_t *user_key, int bits,
-                              AES_KEY &key); // 0, or -1 for a bad length
+// 0, or -1 for a bad length.
+int vexil_AES_set_encrypt_key(const uint8_t *user_key, int bits, AES_KEY &key);
 int vexil_AES_decrypt_key(const uint8_t *user_key, int bits, AES_KEY &key);
 void vexil_AES_encrypt(std::span<const uint8_t, 16> in, std::span<uint8_t, 16> out,
                        const AES_KEY &key);

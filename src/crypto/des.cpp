@@ -2,6 +2,7 @@
 #include "base/bytes.h"
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 // The tables of FIPS 46-3. Bit 1 is the highest bit of the first byte.
 
@@ -109,6 +110,7 @@ void des_crypt56(bytes_out<8> out, bytes_in<8> in, bytes_in<7> key, bool forw) {
     block = permute(uint64_t(right) << 32 | left, 64, final_permutation);
     put_be32(&out[0], uint32_t(block >> 32));
     put_be32(&out[4], uint32_t(block));
+    explicit_bzero(round_keys.data(), sizeof round_keys); // most keys are password hashes
 }
 
 static constexpr std::array<uint8_t, 8> LM_CONSTANT = {0x4B, 0x47, 0x53, 0x21,

@@ -14,10 +14,12 @@ void E_P24(bytes_in<21> p21, bytes_in<8> c8, bytes_out<24> p24);
 void E_old_pw_hash(bytes_in<14> p14, bytes_in<16> in, bytes_out<16> out);
 void D_P16(bytes_in<14> p14, bytes_in<16> in, bytes_out<16> out);
 
-void des_crypt112(bytes_out<8> out, bytes_in<8> in, bytes_in<14> key,
-                  bool forw); // does not undo itself
 void des_crypt112_16(bytes_out<16> out, bytes_in<16> in, bytes_in<14> key, bool forw);
-void des_crypt128(bytes_out<8> out, bytes_in<8> in,
-                  bytes_in<16> key); // key bytes 7 and 8 are not used
+
+// One block with two keys. Their order is the same in both directions: des_crypt112 does not undo
+// itself. des_crypt128 does not use key bytes 7 and 8.
+void des_crypt112(bytes_out<8> out, bytes_in<8> in, bytes_in<14> key, bool forw);
+void des_crypt128(bytes_out<8> out, bytes_in<8> in, bytes_in<16> key);
 void des_crypt64(bytes_out<8> out, bytes_in<8> in, bytes_in<8> key, bool forw);
+
 void sam_rid_crypt(uint32_t rid, bytes_in<16> in, bytes_out<16> out, bool forw);

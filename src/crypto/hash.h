@@ -35,8 +35,8 @@ struct HMACMD5Context {
     ~HMACMD5Context();
 };
 void hmac_md5_init_rfc2104(std::span<const uint8_t> key, HMACMD5Context &ctx);
-void hmac_md5_init_limK_to_64(std::span<const uint8_t> key,
-                              HMACMD5Context &ctx); // cuts a longer key, no digest of it
+// Cuts a key above 64 bytes instead of taking its digest.
+void hmac_md5_init_limK_to_64(std::span<const uint8_t> key, HMACMD5Context &ctx);
 void hmac_md5_update(std::span<const uint8_t> data, HMACMD5Context &ctx);
 void hmac_md5_final(std::span<uint8_t, 16> digest, HMACMD5Context &ctx);
 void hmac_md5(std::span<const uint8_t, 16> key, std::span<const uint8_t> data,

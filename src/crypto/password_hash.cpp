@@ -18,19 +18,19 @@ static std::optional<secret> convert(charset_t from, charset_t to, std::span<con
 }
 
 bool E_deshash(std::string_view password, bytes_out<16> p16) {
-    secret dos(14);
+    std::optional<secret> dos;
     if (auto text = convert(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password))) {
         for (size_t i = 0; i + 1 < text->size(); i += 2) {
             uint8_t *unit = text->data() + i;
             char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
             unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
         }
-        dos = convert(CHARSET_UTF16LE, CHARSET_DOS, text->bytes()).value_or(secret());
+        dos = convert(CHARSET_UTF16LE, CHARSET_DOS, text->bytes());
     }
-    bool fits = dos.size() <= 14;
-    dos.resize(14);
-    E_P16(dos.bytes().first<14>(), p16);
-    return fits;
+    secret p14 = dos.value_or(secret());
+    p14.resize(14);
+    E_P16(p14.bytes().first<14>(), p16);
+    return dos && dos->size() <= 14;
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {

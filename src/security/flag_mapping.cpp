@@ -1,7 +1,7 @@
 #include "security/flag_mapping.h"
 #include "base/debug.h"
 
-static constexpr struct {
+static constexpr struct flag_pair {
     uint32_t uf, acb;
 } flags[] = {
     {0x2, ACB_DISABLED},
@@ -25,21 +25,15 @@ static constexpr struct {
     {0x2000000, ACB_NO_AUTH_DATA_REQD},
 };
 
-uint32_t ds_acb2uf(uint32_t acb) {
-    uint32_t uf = 0;
-    for (auto &flag : flags)
-        if (acb & flag.acb)
-            uf |= flag.uf;
-    return uf;
+static uint32_t translate(uint32_t bits, uint32_t flag_pair::*from, uint32_t flag_pair::*to) {
+    uint32_t result = 0;
+    for (const flag_pair &flag : flags)
+        if (bits & flag.*from)
+            result |= flag.*to;
+    return result;
 }
-
-uint32_t ds_uf2acb(uint32_t uf) {
-    uint32_t acb = 0;
-    for (auto &flag : flags)
-        if (uf & flag.uf)
-            acb |= flag.acb;
-    return acb;
-}
+uint32_t ds_acb2uf(uint32_t acb) { return translate(acb, &flag_pair::acb, &flag_pair::uf); }
+uint32_t ds_uf2acb(uint32_t uf) { return translate(uf, &flag_pair::uf, &flag_pair::acb); }
 
 uint32_t ds_uf2atype(uint32_t uf) {
     if (uf & 0x300) // normal, temporary duplicate

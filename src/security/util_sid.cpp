@@ -1,4 +1,5 @@
 #include "security/util_sid.h"
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/encode.h"
 #include "base/escape.h"
@@ -29,8 +30,7 @@ bool string_to_sid(dom_sid &sid, const std::string &text) {
         DEBUG(0, "string_to_sid: Sid %s is not in a valid format.\n", text.c_str());
         return false;
     }
-    for (int i = 0; i < 4; i++)
-        sid.id_auth[2 + i] = uint8_t(authority >> (24 - 8 * i));
+    put_be32(&sid.id_auth[2], authority);
     while (*end == '-' && sid_append_rid(sid, number(end + 1, &end)))
         ;
     return true;
@@ -120,8 +120,7 @@ bool sid_parse(std::span<const uint8_t> bytes, dom_sid &sid) {
     sid.num_auths = int8_t(bytes[1]);
     std::copy_n(&bytes[2], 6, sid.id_auth.begin());
     for (int i = 0; i < sid.num_auths; i++)
-        for (int j = 0; j < 4; j++)
-            sid.sub_auths[i] |= uint32_t(bytes[8 + 4 * i + j]) << 8 * j;
+        sid.sub_auths[i] = get_le32(&bytes[8 + 4 * i]);
     return true;
 }
 
@@ -132,8 +131,7 @@ bool sid_linearize(std::span<uint8_t> buffer, const dom_sid &sid) {
     buffer[1] = uint8_t(sid.num_auths);
     std::ranges::copy(sid.id_auth, &buffer[2]);
     for (int i = 0; i < sid.num_auths; i++)
-        for (int j = 0; j < 4; j++)
-            buffer[8 + 4 * i + j] = uint8_t(sid.sub_auths[i] >> 8 * j);
+        put_le32(&buffer[8 + 4 * i], sid.sub_auths[i]);
     return true;
 }
 
