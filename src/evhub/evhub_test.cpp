@@ -294,6 +294,40 @@ TEST(contexts, nesting_needs_permission) {
     evhub_set_abort_fn(nullptr);
 }
 
+TEST(contexts, a_nesting_hook_stands_around_each_turn) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    std::string log;
+    const auto hook = [](evhub_context *, void *private_data, uint32_t level, bool begin,
+                         void *&slot, evhub_place) {
+        auto &text = *static_cast<std::string *>(private_data);
+        text += begin ? "(" : ")";
+        EXPECT_EQ(level, 1u);
+        EXPECT_EQ(slot, begin ? nullptr : private_data);
+        slot = private_data;
+        return text == "()(" ? 7 : 0; // refuses the second turn
+    };
+    evhub_loop_set_nesting_hook(ev, hook, &log);
+    for (const int result : {0, 7}) {
+        _evhub_add_timer(
+            ev, frame, timeval_zero(), [](auto...) {}, "none");
+        EXPECT_EQ(_evhub_loop_once(ev), result);
+    }
+    EXPECT_EQ(log, "()(");
+    EXPECT_EQ(ev->timers.size(), 1u);
+}
+
+TEST(contexts, a_descriptor_goes_with_its_event_when_asked) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    const int fd = fcntl(0, F_DUPFD_CLOEXEC, 500);
+    evhub_fd *event = _evhub_add_fd(
+        ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
+    evhub_fd_set_auto_close(event);
+    hmem_free(event);
+    EXPECT_EQ(fcntl(fd, F_GETFD), -1);
+}
+
 TEST(contexts, a_closed_descriptor_fails_the_turn) {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
