@@ -26,6 +26,8 @@ class DebugTest : public testing::Test {
         unlink(log_.c_str());
         unlink((log_ + ".old").c_str());
         rmdir(directory_.c_str());
+        dup2(saved_stderr_, STDERR_FILENO); // a log that is opened again takes its place
+        close(saved_stderr_);
     }
     static std::string read(const std::string &path) {
         std::ostringstream text;
@@ -35,6 +37,7 @@ class DebugTest : public testing::Test {
     std::string logged() { return read(log_); }
 
     std::string directory_, log_;
+    int saved_stderr_ = dup(STDERR_FILENO);
 };
 
 TEST_F(DebugTest, LevelLists) {
@@ -118,17 +121,26 @@ TEST_F(DebugTest, StandardOutputHasNoHeaders) {
     EXPECT_EQ("to the terminal\n", testing::internal::GetCapturedStdout());
 }
 
+TEST_F(DebugTest, LogThatCannotBeReplacedGoesOn) {
+    DEBUG(0, "before\n");
+    debug_settings settings = debug_current_settings();
+    settings.log_file = "/nonexistent/log";
+    debug_configure(settings);
+    EXPECT_FALSE(reopen_logs());
+    DEBUG(0, "after\n");
+    EXPECT_EQ("before\nUnable to open new log file /nonexistent/log: No such file or directory\n"
+              "after\n",
+              logged());
+}
+
 TEST_F(DebugTest, LargeLogIsMovedAway) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root's logs are moved";
-    int saved_stderr = dup(STDERR_FILENO); // the log takes its place
     debug_settings settings = debug_current_settings();
     settings.max_log_size = 1;
     debug_configure(settings);
     for (int i = 0; i < 101; i++)
         DEBUG(0, "%s\n", std::string(20, 'x').c_str());
-    dup2(saved_stderr, STDERR_FILENO);
-    close(saved_stderr);
     EXPECT_EQ(99u * 21, read(log_ + ".old").size());
     EXPECT_EQ(2u * 21, logged().size());
 }

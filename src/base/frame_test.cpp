@@ -1,5 +1,7 @@
 #include "base/frame.h"
 
+#include "base/debug.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -28,6 +30,17 @@ TEST(FrameTest, GuardNoticesThatItsFrameIsGone) {
     EXPECT_NE(outer, hmem_tos());
     hmem_free(hmem_tos());
     EXPECT_EQ(outer, hmem_tos());
+}
+
+TEST(FrameTest, WithoutAFrameOneIsOpenedAndStays) {
+    setup_logging_stdout();
+    testing::internal::CaptureStdout();
+    HMEM_CTX *opened = hmem_tos();
+    EXPECT_EQ(opened, hmem_tos());
+    EXPECT_EQ("no hmem stackframe around, leaking memory\n",
+              testing::internal::GetCapturedStdout());
+    gfree_debugsyms();
+    hmem_free(opened);
 }
 
 TEST(FrameTest, MovedMemorySurvives) {

@@ -23,6 +23,28 @@ TEST(GetpassTest, LinesOfADescriptor) {
     close(ends[0]);
 }
 
+TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
+    int in[2], out[2];
+    ASSERT_EQ(0, pipe(in));
+    ASSERT_EQ(0, pipe(out));
+    ASSERT_TRUE(write_all(in[1], "geheim\nnext", 11));
+    pid_t child = sys_fork();
+    if (child == 0) {
+        setsid(); // leaves the terminal behind
+        dup2(in[0], STDIN_FILENO);
+        dup2(out[1], STDERR_FILENO);
+        _exit(rep_getpass("Old password:").text() == "geheim" ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    char shown[50];
+    EXPECT_EQ("Old password:\n", std::string(shown, sys_read(out[0], shown, sizeof(shown))));
+    EXPECT_EQ("next", std::string(shown, sys_read(in[0], shown, sizeof(shown))));
+    for (int fd : {in[0], in[1], out[0], out[1]})
+        close(fd);
+}
+
 // A child with a terminal of its own asks for a password; what it shows comes through the master.
 class TerminalTest : public testing::Test {
   protected:

@@ -1,5 +1,6 @@
 #include "base/system.h"
 
+#include "base/become_daemon.h"
 #include "base/signals.h"
 #include "base/sys_calls.h"
 
@@ -71,6 +72,20 @@ TEST(SystemTest, CreationTimeIsTheEarliest) {
     update_stat_ex_create_time(status, {7, 0});
     update_stat_ex_mtime(status, {6, 0});
     EXPECT_EQ(7, status.btime.tv_sec);
+}
+
+TEST(SystemTest, DaemonsStandAlone) {
+    pid_t child = sys_fork();
+    if (child == 0) {
+        become_daemon(false, false);
+        struct stat null, in, out;
+        bool good = stat("/dev/null", &null) == 0 && fstat(0, &in) == 0 && fstat(1, &out) == 0 &&
+                    in.st_rdev == null.st_rdev && out.st_rdev == null.st_rdev;
+        _exit(good && getsid(0) == getpid() ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
 }
 
 TEST(SystemTest, PlainCallsHaveNamesOfTheSuite) {
