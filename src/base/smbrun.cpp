@@ -119,10 +119,7 @@ std::optional<std::string> file_pload(const std::string &command) {
     int fd = sys_popen(command);
     if (fd == -1)
         return {};
-    std::string output;
-    char part[1024];
-    for (ssize_t got; (got = sys_read(fd, part, sizeof(part))) > 0;)
-        output.append(part, got);
+    std::string output = fd_load(fd).value_or("");
     sys_pclose(fd);
     if (output.empty())
         return {};

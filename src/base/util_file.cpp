@@ -14,10 +14,26 @@
 
 // ---- loading
 
+// What has no size, such as a pipe, has an end.
+static std::optional<std::string> load_stream(int fd, size_t maximum) {
+    std::string contents;
+    char part[4096];
+    ssize_t got = 1;
+    while (got > 0 && contents.size() < maximum) {
+        got = sys_read(fd, part, std::min(sizeof(part), maximum - contents.size()));
+        contents.append(part, std::max<ssize_t>(got, 0));
+    }
+    if (got == -1)
+        return {};
+    return contents;
+}
+
 std::optional<std::string> fd_load(int fd, size_t maximum) {
     struct stat status;
     if (fstat(fd, &status) != 0)
         return {};
+    if (!S_ISREG(status.st_mode))
+        return load_stream(fd, maximum ? maximum : SIZE_MAX);
     size_t size = status.st_size;
     if (maximum != 0)
         size = std::min(size, maximum);

@@ -31,6 +31,18 @@ TEST_F(UtilFileTest, WholeFiles) {
     EXPECT_NE(0, access(path_.c_str(), F_OK));
 }
 
+TEST_F(UtilFileTest, PipesAreReadToTheirEnd) {
+    const std::string contents(10000, 'x');
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    ASSERT_TRUE(write_all(ends[1], contents.data(), contents.size()));
+    close(ends[1]);
+    EXPECT_EQ("xxx", fd_load(ends[0], 3));
+    EXPECT_EQ(contents.substr(3), file_load("/dev/fd/" + std::to_string(ends[0])));
+    close(ends[0]);
+    EXPECT_EQ(std::nullopt, file_load("/"));
+}
+
 TEST_F(UtilFileTest, Lines) {
     EXPECT_EQ((lines{"a", "b"}), file_lines_parse("a\r\nb\n\n"));
     EXPECT_EQ((lines{"a", "", "b"}), file_lines_parse("a\rlost\n\nb"));
