@@ -1,0 +1,41 @@
+// Texts in all character sets: the first byte says from which one to which.
+#include "base/charcnv.h"
+#include "base/push_pull.h"
+#include "fuzz.h"
+
+std::vector<std::string> seeds() {
+    return {std::string(1, CHARSET_UNIX * 8 + CHARSET_UTF16LE) + "stra\xc3\x9f"
+                                                                 "e \xf0\x9f\x98\x80",
+            std::string("\x01"
+                        "a\0\xac\x20\x3d\xd8\0\xde\0\0",
+                        11),
+            std::string(1, CHARSET_DOS * 8 + CHARSET_DISPLAY) + "\x81\x94"};
+}
+
+void try_input(std::string_view input) {
+    if (input.empty())
+        return;
+    const auto from = charset_t(uint8_t(input[0]) / 8 % (CHARSET_UTF16BE + 1)),
+               to = charset_t(uint8_t(input[0]) % 8 % (CHARSET_UTF16BE + 1));
+    const auto text = data_blob_string_const(input.substr(1));
+    DATA_BLOB converted, again;
+    const bool swaps = from == CHARSET_UTF16BE || to == CHARSET_UTF16BE; // drops an odd byte
+    if (convert_string_hmem(from, to, text, converted, false) && !(swaps && text.size() % 2)) {
+        assert(convert_string_hmem(to, from, converted, again, false));
+        expect_same(text_of(again), text_of(text));
+    }
+    convert_string_hmem(from, to, text, converted, true);
+    std::vector<char> small(text.size() / 2 + 1);
+    convert_string(from, to, text.data(), text.size(), small.data(), small.size(), true);
+
+    for (int flags : {+STRFLAG_UNICODE, +STRFLAG_ASCII, STRFLAG_UNICODE | STRFLAG_TERMINATE}) {
+        std::string pulled;
+        pull_string_hmem_fn(text.data(), 0, pulled, text, flags);
+        pull_string_fn(text.data(), 0, small.data(), text, small.size(), flags);
+        push_string(small.data(), pulled, small.size(), flags | STRFLAG_UPPER);
+    }
+    size_t length;
+    for (std::string_view rest = input; !rest.empty(); rest.remove_prefix(length))
+        next_codepoint(rest, length);
+    strlower_hmem(strupper_hmem(input));
+}
