@@ -12,28 +12,32 @@ static bool match_scope(xdir_context &context, const xdir_dn &dn, const xdir_dn 
     return xdir_dn_compare_base(context, base, dn) == 0;
 }
 
+// Does the test hold for any value of the attribute?
+template <class Test>
+static bool any_value(xdir_context &context, const xdir_message &msg, const std::string &attr,
+                      Test test) {
+    const xdir_message_element *element = xdir_msg_find_element(msg, attr);
+    if (!element)
+        return false;
+    const struct xdir_attrib_handler &handler = xdir_attrib_handler(context, element->name);
+    return std::any_of(element->values.begin(), element->values.end(),
+                       [&](const xdir_val &value) { return test(handler, value); });
+}
+
 static bool match_equality(xdir_context &context, const xdir_message &msg,
                            const struct xdir_parse_tree &tree) {
     if (xdir_attr_dn(tree.attr) == 0) {
         auto dn = xdir_dn_explode_casefold(context, tree.value);
         return dn && msg.dn && xdir_dn_compare(context, *msg.dn, *dn) == 0;
     }
-    const xdir_message_element *element = xdir_msg_find_element(msg, tree.attr);
-    if (!element)
-        return false;
-    const struct xdir_attrib_handler &handler = xdir_attrib_handler(context, element->name);
-    return std::any_of(element->values.begin(), element->values.end(), [&](const xdir_val &value) {
+    return any_value(context, msg, tree.attr, [&](auto &handler, const xdir_val &value) {
         return handler.comparison(context, tree.value, value) == 0;
     });
 }
 
 static bool match_order(xdir_context &context, const xdir_message &msg,
                         const struct xdir_parse_tree &tree) {
-    const xdir_message_element *element = xdir_msg_find_element(msg, tree.attr);
-    if (!element)
-        return false;
-    const struct xdir_attrib_handler &handler = xdir_attrib_handler(context, element->name);
-    return std::any_of(element->values.begin(), element->values.end(), [&](const xdir_val &value) {
+    return any_value(context, msg, tree.attr, [&](auto &handler, const xdir_val &value) {
         int difference = handler.comparison(context, value, tree.value);
         return tree.operation == XDIR_OP_GREATER ? difference >= 0 : difference <= 0;
     });
@@ -71,11 +75,7 @@ static bool match_chunks(xdir_context &context, const struct xdir_attrib_handler
 
 static bool match_substring(xdir_context &context, const xdir_message &msg,
                             const struct xdir_parse_tree &tree) {
-    const xdir_message_element *element = xdir_msg_find_element(msg, tree.attr);
-    if (!element)
-        return false;
-    const struct xdir_attrib_handler &handler = xdir_attrib_handler(context, element->name);
-    return std::any_of(element->values.begin(), element->values.end(), [&](const xdir_val &value) {
+    return any_value(context, msg, tree.attr, [&](auto &handler, const xdir_val &value) {
         return match_chunks(context, handler, tree, value);
     });
 }
@@ -96,11 +96,8 @@ static int match_extended(xdir_context &context, const xdir_message &msg,
         xdir_debug(context, 1, "xdir: unknown extended rule_id %s\n", tree.rule_id->c_str());
         return -1;
     }
-    const xdir_message_element *element = xdir_msg_find_element(msg, tree.attr);
-    if (!element)
-        return 0;
     uint64_t wanted = strtoull(tree.value.c_str(), nullptr, 0);
-    return std::any_of(element->values.begin(), element->values.end(), [&](const xdir_val &value) {
+    return any_value(context, msg, tree.attr, [&](auto &, const xdir_val &value) {
         uint64_t common = strtoull(value.c_str(), nullptr, 0) & wanted;
         return all_bits ? common == wanted : common != 0;
     });
