@@ -15,9 +15,13 @@
 #include "passdb/local_domain.h"
 #include "passdb/pdb.h"
 
-static void fill(const std::string &path, int accounts) {
+static void open_accounts(const std::string &path) {
     lp_do_parameter(-1, "passdb backend", "kvssam:" + path);
     initialize_password_db(true, nullptr);
+}
+
+static void fill(const std::string &path, int accounts) {
+    open_accounts(path);
     uint32_t rid;
     pdb_new_rid(rid); // makes the file
     hmem_frame frame;
@@ -35,27 +39,22 @@ static void fill(const std::string &path, int accounts) {
         exit(1);
 }
 
-static double microseconds_each(int accounts) {
-    std::vector<double> times;
-    for (int i = 0; i < 200; i++) {
-        const auto start = std::chrono::steady_clock::now();
-        hmem_frame frame;
-        samu *sam = samu_new(frame);
-        if (!pdb_getsampwnam(sam, "user" + std::to_string(i % accounts)) ||
-            !pdb_set_plaintext_passwd(sam, secret("Password" + std::to_string(i))) ||
-            !NT_STATUS_IS_OK(pdb_update_sam_account(sam)))
-            exit(1);
-        times.push_back(
-            std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
-                .count());
-    }
-    std::nth_element(times.begin(), times.begin() + 100, times.end());
-    return times[100];
+static double microseconds(const std::string &user, int round) {
+    hmem_frame frame;
+    pdb_getsampwnam(samu_new(frame), user); // opens the file
+    const auto start = std::chrono::steady_clock::now();
+    samu *sam = samu_new(frame);
+    if (!pdb_getsampwnam(sam, user) ||
+        !pdb_set_plaintext_passwd(sam, secret("Password" + std::to_string(round))) ||
+        !NT_STATUS_IS_OK(pdb_update_sam_account(sam)))
+        exit(1);
+    return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
+        .count();
 }
 
 int main() {
-    char path[] = "/tmp/accounts-bench-XXXXXX";
-    const std::string root = mkdtemp(path);
+    char pattern[] = "/tmp/accounts-bench-XXXXXX";
+    const std::string root = mkdtemp(pattern);
     for (const char *name : {"private dir", "lock directory", "state directory", "cache directory"})
         lp_do_parameter(-1, name, root);
     sys_accounts.getpwnam = [](const char *) {
@@ -63,12 +62,21 @@ int main() {
         static passwd user{text, text, 1000, 1000, text, text, text};
         return &user;
     };
+    constexpr int sizes[] = {10, 10000}, rounds = 200;
+    const auto path = [&](int accounts) { return root + "/" + std::to_string(accounts) + ".kvs"; };
+    for (int accounts : sizes)
+        fill(path(accounts), accounts);
+    std::vector<double> times[2];
+    for (int round = 0; round < rounds; round++) // by turns: what else the disk does meets both
+        for (int i : {0, 1}) {
+            open_accounts(path(sizes[i]));
+            times[i].push_back(microseconds("user" + std::to_string(round % sizes[i]), round));
+        }
     double figures[2];
-    for (int i = 0; i < 2; i++) {
-        const int accounts = i == 0 ? 10 : 10000;
-        fill(root + "/" + std::to_string(accounts) + ".kvs", accounts);
-        figures[i] = microseconds_each(accounts);
-        printf("among %5d accounts: %.0f us\n", accounts, figures[i]);
+    for (int i : {0, 1}) {
+        std::nth_element(times[i].begin(), times[i].begin() + rounds / 2, times[i].end());
+        figures[i] = times[i][rounds / 2];
+        printf("among %5d accounts: %.0f us\n", sizes[i], figures[i]);
     }
     printf("ratio %.2f (at most 3)\n", figures[1] / figures[0]);
     std::filesystem::remove_all(root);
