@@ -29,11 +29,11 @@ class parser {
                     return true;
                 break;
             case '[':
-                if (!section())
+                if (!Section())
                     return false;
                 break;
             default:
-                if (!parameter(c))
+                if (!Parameter(c))
                     return false;
             }
         }
@@ -106,7 +106,7 @@ class parser {
         return true;
     }
 
-    bool section() {
+    bool Section() {
         collected name;
         for (int c = skip_blanks(); c != ']';) {
             if (c <= 0) {
@@ -129,7 +129,7 @@ class parser {
         return true;
     }
 
-    bool parameter(int c) {
+    bool Parameter(int c) {
         collected name;
         while (c != '=') {
             if (c <= 0) {
@@ -175,17 +175,22 @@ class parser {
     const std::function<bool(std::string_view, std::string_view)> &parameter_fn_;
 };
 
+std::optional<std::string> OpenConfFile(const std::string &file_name) {
+    std::optional<std::string> contents = file_load(file_name);
+    if (!contents)
+        DEBUG(1, "%s Unable to open configuration file \"%s\":\n\t%s\n", "params:OpenConfFile() -",
+              file_name.c_str(), strerror(errno));
+    return contents;
+}
+
 } // namespace
 
 bool pm_process(const std::string &file_name,
                 const std::function<bool(std::string_view)> &section_fn,
                 const std::function<bool(std::string_view, std::string_view)> &parameter_fn) {
-    std::optional<std::string> contents = file_load(file_name);
-    if (!contents) {
-        DEBUG(1, "%s Unable to open configuration file \"%s\":\n\t%s\n", "params:OpenConfFile() -",
-              file_name.c_str(), strerror(errno));
+    std::optional<std::string> contents = OpenConfFile(file_name);
+    if (!contents)
         return false;
-    }
     DEBUG(3, "%s Processing configuration file \"%s\"\n", "params:pm_process() -",
           file_name.c_str());
     if (parser(std::move(*contents), section_fn, parameter_fn).parse())
