@@ -331,7 +331,7 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
     out.clear();
     if (src.empty())
         return true;
-    DATA_BLOB converted(is_utf16(to) ? src.size() * 2 : src.size() + src.size() / 2 + 4);
+    DATA_BLOB converted(src.size() * (is_utf16(to) ? 2 : 3));
     cursor at{reinterpret_cast<const char *>(src.data()), src.size(),
               reinterpret_cast<char *>(converted.data()), converted.size()};
     outcome result;

@@ -88,7 +88,14 @@ TEST(Charcnv, FollowsTheSettings) {
     EXPECT_EQ(convert(CHARSET_UTF16LE, CHARSET_DISPLAY, {"\xE9\0", 2}), "_");
     EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_DOS, "\xE9"), "\x82");
     EXPECT_TRUE(isvalid83_w(0xE9));
-    EXPECT_TRUE(isvalid83_w(0x3B1)); // alpha: in CP437, not in CP850
+    EXPECT_TRUE(isvalid83_w(0x3B1));           // alpha: in CP437, not in CP850
+    set_charsets("UTF-8", "LOCALE", "CP1255"); // holds letters back that marks may follow
+    for (std::string text : {"\xD7\x90\xD7\x91", "\xD7\x92z"}) {
+        std::string dos, back;
+        push_ascii_hmem(dos, text);
+        pull_ascii_hmem(back, dos);
+        EXPECT_EQ(back, text);
+    }
     set_charsets("UTF-8", "LOCALE", "CP850");
     EXPECT_TRUE(isvalid83_w(0xE9));
     EXPECT_FALSE(isvalid83_w(0x3B1));

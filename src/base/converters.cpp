@@ -206,13 +206,13 @@ size_t push_ucs2_hex(void *, const char **in, size_t *in_left, char **out, size_
     return *in_left ? fail(EINVAL) : 0;
 }
 
+// Some charsets hold a character back until they know that nothing combines with it. A call without
+// input takes it out.
 size_t call_iconv(void *state, const char **in, size_t *in_left, char **out, size_t *out_left) {
     size_t result = iconv(iconv_t(state), const_cast<char **>(in), in_left, out, out_left);
-    if (result == size_t(-1) && errno != E2BIG) {
-        int saved = errno;
-        iconv(iconv_t(state), nullptr, nullptr, nullptr, nullptr);
-        errno = saved;
-    }
+    if (result != size_t(-1) &&
+        iconv(iconv_t(state), nullptr, nullptr, out, out_left) == size_t(-1))
+        return size_t(-1);
     return result;
 }
 
@@ -277,6 +277,10 @@ struct half {
     size_t operator()(const char **in, size_t *in_left, char **out, size_t *out_left) const {
         return convert(descriptor, in, in_left, out, out_left);
     }
+    void start() const { // whatever an earlier text left behind
+        if (descriptor != iconv_t(-1))
+            iconv(descriptor, nullptr, nullptr, nullptr, nullptr);
+    }
     // The half that knows a charset: from the list, else from the C library, else from a module.
     bool open(const std::string &name, convert_fn charset_functions::*direction) {
         const charset_functions *known = find_charset(name);
@@ -333,13 +337,15 @@ smb_iconv_t smb_iconv_open(const std::string &to, const std::string &from) {
 
 size_t smb_iconv(smb_iconv_s &handle, const char **in, size_t *in_left, char **out,
                  size_t *out_left) {
+    handle.pull.start();
+    handle.push.start();
     if (!handle.pull.convert)
         return handle.push(in, in_left, out, out_left);
     if (!handle.push.convert)
         return handle.pull(in, in_left, out, out_left);
 
     // Character by character, so that a failure leaves the input at the character that failed.
-    while (*in_left) {
+    for (bool held_back = false; *in_left || held_back;) {
         char units[4];
         const char *next;
         size_t next_left, written = 0;
@@ -353,13 +359,19 @@ size_t smb_iconv(smb_iconv_s &handle, const char **in, size_t *in_left, char **o
             written = size_t(end - units);
             if (result == size_t(-1) && errno != E2BIG && !written)
                 return size_t(-1);
+            held_back = result == size_t(-1) && errno == E2BIG && !next_left;
         }
         if (!written && next == *in)
             return fail(EILSEQ);
         const char *pending = units;
+        char *out_before = *out;
+        size_t room_before = *out_left;
         while (written)
-            if (handle.push(&pending, &written, out, out_left) == size_t(-1))
+            if (handle.push(&pending, &written, out, out_left) == size_t(-1)) {
+                *out = out_before; // no half of a pair
+                *out_left = room_before;
                 return size_t(-1);
+            }
         *in = next;
         *in_left = next_left;
     }

@@ -11,7 +11,11 @@ using DATA_BLOB = std::vector<uint8_t>; // where none and empty differ: std::opt
 
 // A copy of length bytes, or that many zeros when bytes is null.
 DATA_BLOB data_blob_named(const void *bytes, size_t length);
+inline DATA_BLOB data_blob_hmem_named(const void *bytes, size_t length) {
+    return data_blob_named(bytes, length);
+}
 inline DATA_BLOB data_blob_hmem_zero(size_t length) { return DATA_BLOB(length); }
+inline DATA_BLOB data_blob_hmem_reference(const DATA_BLOB &blob) { return blob; }
 
 // Views of memory that somebody else owns. The second counts the terminator.
 inline std::span<const uint8_t> data_blob_const(const void *bytes, size_t length) {
@@ -24,12 +28,13 @@ inline std::span<const uint8_t> data_blob_string_const_null(const char *text) {
     return data_blob_const(text, text ? std::string_view(text).size() + 1 : 0);
 }
 
+inline void data_blob_realloc(DATA_BLOB &blob, size_t length) { blob.resize(length); }
 void data_blob_append(DATA_BLOB &blob, std::span<const uint8_t> bytes);
 DATA_BLOB &hmem_append_blob(DATA_BLOB &buffer, std::span<const uint8_t> blob);
 void data_blob_clear(DATA_BLOB &blob); // overwrites with zeros
 void data_blob_free(DATA_BLOB &blob);  // empties
 void data_blob_clear_free(DATA_BLOB &blob);
 
-// Like memcmp over the common length, then the difference of the lengths.
+// Like memcmp; of two that are equal as far as they go, the shorter one comes first.
 int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b);
 std::string data_blob_hex_string(std::span<const uint8_t> blob); // lower-case digits

@@ -55,9 +55,9 @@ int d_vfprintf(FILE *stream, const char *format, va_list ap) {
     if (text.empty() ||
         !convert_string_hmem(CHARSET_UNIX, CHARSET_DISPLAY, {bytes, text.size()}, shown, true))
         return -1;
-    size_t written = fwrite(shown.data(), 1, shown.size(), stream);
-    fflush(stream); // the log writes past the stream: keep the order
-    return int(written);
+    // Flushed at once: the log writes past the stream, and a full disk must not pass unseen.
+    bool written = fwrite(shown.data(), 1, shown.size(), stream) == shown.size();
+    return fflush(stream) == 0 && written ? int(shown.size()) : -1;
 }
 
 int d_fprintf(FILE *stream, const char *format, ...) {

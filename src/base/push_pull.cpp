@@ -97,6 +97,8 @@ size_t push_ucs2(const void *base, void *dest, std::string_view src, size_t dest
     std::string text(src);
     size_t written = convert_string(CHARSET_UNIX, CHARSET_UTF16LE, text.c_str(),
                                     text.size() + !!(flags & STRFLAG_TERMINATE), out, room, true);
+    if (written == size_t(-1))
+        return pad;
     if (flags & STRFLAG_UPPER)
         for (size_t i = 0; i < written; i += 2) {
             char16_t unit;

@@ -1,5 +1,5 @@
 #pragma once
-// Lists of texts. The list is a plain vector; a _const form is the same function.
+// Lists of texts. The list is a plain vector, so that a _const form is the same function.
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,11 +21,15 @@ inline size_t str_list_length(const str_list &list) { return list.size(); }
 inline bool str_list_equal(const str_list &a, const str_list &b) { return a == b; }
 inline str_list str_list_copy(const str_list &list) { return list; }
 
+inline constexpr auto &str_list_copy_const = str_list_copy;
+
 void str_list_add(str_list &list, std::string_view text);
+inline constexpr auto &str_list_add_const = str_list_add;
 inline bool add_string_to_array(std::string_view text, str_list &list) {
     return str_list_add(list, text), true;
 }
 void str_list_append(str_list &list, const str_list &other);
+inline constexpr auto &str_list_append_const = str_list_append;
 void str_list_remove(str_list &list, std::string_view text); // the first one only
 bool str_list_check(const str_list &list, std::string_view text);
 bool str_list_check_ci(const str_list &list, std::string_view text); // ASCII case ignored

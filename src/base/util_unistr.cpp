@@ -172,13 +172,13 @@ size_t strstr_w(std::u16string_view s, std::u16string_view find) {
     return length ? s.substr(0, strlen_w(s)).find(find.substr(0, length)) : npos;
 }
 size_t strstr_wa(std::u16string_view s, std::string_view find) {
-    for (size_t i = 0; i <= strlen_w(s); i++)
+    for (size_t i = 0, end = strlen_w(s); i <= end; i++)
         if (strncmp_wa(s.substr(i), find, find.size()) == 0)
             return i;
     return npos;
 }
 size_t strpbrk_wa(std::u16string_view s, std::string_view set) {
-    for (size_t i = 0; i < strlen_w(s); i++)
+    for (size_t i = 0, end = strlen_w(s); i < end; i++)
         if (s[i] < 0x100 && set.find(char(s[i])) != set.npos)
             return i;
     return npos;

@@ -20,7 +20,7 @@ const char *yes_no(bool value) { return value ? "Yes" : "No"; }
 // ADDRESS/BITS, ADDRESS/MASK or [ADDRESS]/MASK
 bool masked_match(const std::string &token, const std::string &text) {
     const size_t slash = token.find('/');
-    std::string network = token.substr(0, slash), bits = token.substr(slash + 1);
+    std::string network = token.substr(0, slash);
     if (token[0] == '[') {
         const size_t close = token.find(']');
         if (close == token.npos || close + 1 != slash)
@@ -28,19 +28,10 @@ bool masked_match(const std::string &token, const std::string &text) {
         network = token.substr(1, close - 1);
     }
     sockaddr_storage client, address, mask;
-    if (!interpret_string_addr(client, text, AI_NUMERICHOST) ||
-        !interpret_string_addr(address, network, AI_NUMERICHOST))
-        return false;
-    if (bits.size() > 2) {
-        if (!interpret_string_addr(mask, bits, AI_NUMERICHOST))
-            return false;
-    } else {
-        char *end = nullptr;
-        const unsigned long length = strtoul(bits.c_str(), &end, 0);
-        if (*end || end == bits.c_str() || !make_netmask(mask, address, length))
-            return false;
-    }
-    return same_net(client, address, mask);
+    return interpret_string_addr(client, text, AI_NUMERICHOST) &&
+           interpret_string_addr(address, network, AI_NUMERICHOST) &&
+           interpret_netmask(mask, address, token.substr(slash + 1)) &&
+           same_net(client, address, mask);
 }
 
 bool looks_masked(const std::string &token, const std::string &text) {

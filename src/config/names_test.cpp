@@ -74,6 +74,7 @@ TEST(Macros, Basic) {
     free_local_machine_name();
     set_remote_machine_name(" Client;1 ", false);
     setenv("SUBSTITUTE_TEST", "a%U$", 1);
+    setenv("SUBSTITUTE_EMPTY", "", 1);
     unsetenv("SUBSTITUTE_UNSET");
     const std::pair<const char *, const char *> cases[] = {
         {"%U-%U/%D", "bob-bob/DOM"},
@@ -81,6 +82,7 @@ TEST(Macros, Basic) {
         {"\\\\%L\\x", "\\\\SERVER\\x"},
         {"%L %LOGONSERVER% %L", "SERVER %LOGONSERVER% SERVER"},
         {"%w", "\\"},
+        {"x%$(SUBSTITUTE_EMPTY)%D%", "xDOM%"},
         {"%I %i %R", "0.0.0.0 0.0.0.0 UNKNOWN"},
         {"%$(SUBSTITUTE_TEST)", "a_U_"}, // what is inserted is not expanded
         {"%$(SUBSTITUTE_UNSET)%z%", "%$(SUBSTITUTE_UNSET)%z%"},
@@ -155,6 +157,10 @@ TEST(UserLookup, TriesSpellingsInOrder) {
     EXPECT_FALSE(Get_Pwnam_alloc("a1Bc"));
     EXPECT_EQ(asked, (std::vector<std::string>{"a1bc", "a1Bc", "A1BC", "A1bc", "a1Bc", "a1bC",
                                                "A1Bc", "A1bC", "a1BC"}));
+
+    known = std::string(255, 'a');
+    EXPECT_TRUE(Get_Pwnam_alloc(known));
+    EXPECT_FALSE(Get_Pwnam_alloc(known + "a")); // a longer name is not cut
 
     known = "aBc";
     EXPECT_EQ(get_user_home_dir("ABC"), "/home/x");

@@ -221,12 +221,18 @@ found_macro basic_macro(std::string_view at, std::string_view smb_name, std::str
 
 // What is inserted holds no "%", so that it is never expanded again.
 template <class FIND> std::string expand(std::string text, FIND find) {
-    for (size_t at = 0; (at = text.find('%', at)) != text.npos && at + 1 < text.size(); at++)
-        if (found_macro found = find(std::string_view(text).substr(at))) {
-            const std::string macro_text = text.substr(at, found->length);
-            text.replace(at, found->length,
-                         realloc_string_sub(macro_text, macro_text, found->value));
+    size_t at = 0;
+    while ((at = text.find('%', at)) != text.npos && at + 1 < text.size()) {
+        const found_macro found = find(std::string_view(text).substr(at));
+        if (!found) {
+            at++;
+            continue;
         }
+        const std::string macro_text = text.substr(at, found->length);
+        const std::string value = realloc_string_sub(macro_text, macro_text, found->value);
+        text.replace(at, found->length, value);
+        at += value.size();
+    }
     return text;
 }
 
@@ -252,7 +258,7 @@ bool str_list_sub_basic(std::vector<std::string> &list, std::string_view smb_nam
 
 void standard_sub_basic(std::string_view smb_name, std::string_view domain, std::string &text,
                         size_t length) {
-    text = alloc_sub_basic(smb_name, domain, text).substr(0, length);
+    text = alloc_sub_basic(smb_name, domain, text).substr(0, length - 1);
 }
 
 std::string alloc_sub_advanced(std::string_view service, const std::string &user,
@@ -294,7 +300,12 @@ void standard_sub_advanced(std::string_view service, const std::string &user,
                            std::string_view connect_path, gid_t gid, std::string_view smb_name,
                            std::string_view domain, std::string &text, size_t length) {
     text = alloc_sub_advanced(service, user, connect_path, gid, smb_name, domain, text)
-               .substr(0, length);
+               .substr(0, length - 1);
+}
+
+std::string standard_sub_conn(const connection_struct &connection, std::string_view text) {
+    return hmem_sub_advanced(lp_servicename(connection.service), connection.unix_name,
+                             connection.connect_path, connection.gid, smb_user_name, "", text);
 }
 
 std::string hmem_sub_specified(std::string_view text, std::string_view user,

@@ -32,7 +32,7 @@ std::string hmem_sub_basic(std::string_view smb_name, std::string_view domain,
                            std::string_view text);
 bool str_list_sub_basic(std::vector<std::string> &list, std::string_view smb_name,
                         std::string_view domain);
-// In place, cut to length bytes.
+// In place, as in a buffer of length bytes with the terminator.
 void standard_sub_basic(std::string_view smb_name, std::string_view domain, std::string &text,
                         size_t length);
 
@@ -46,6 +46,13 @@ std::string hmem_sub_advanced(std::string_view service, const std::string &user,
 void standard_sub_advanced(std::string_view service, const std::string &user,
                            std::string_view connect_path, gid_t gid, std::string_view smb_name,
                            std::string_view domain, std::string &text, size_t length);
+
+struct connection_struct { // a client's use of a service, as a file server keeps it
+    int service;
+    std::string unix_name, connect_path;
+    gid_t gid;
+};
+std::string standard_sub_conn(const connection_struct &connection, std::string_view text);
 
 // %U %u %G %g %D %N from the arguments, then the basic ones. A gid of -1 is "NO_GROUP".
 std::string hmem_sub_specified(std::string_view text, std::string_view user,

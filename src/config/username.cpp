@@ -10,14 +10,7 @@
 
 namespace {
 
-std::optional<unix_user> copy_of(const passwd *entry) {
-    if (!entry)
-        return {};
-    auto text = [](const char *s) { return std::string(s ? s : ""); };
-    return unix_user{text(entry->pw_name), text(entry->pw_passwd), entry->pw_uid,
-                     entry->pw_gid,        text(entry->pw_gecos),  text(entry->pw_dir),
-                     text(entry->pw_shell)};
-}
+constexpr size_t LONGEST_NAME = 255;
 
 std::map<std::string, unix_user> &name_cache() {
     static std::map<std::string, unix_user> cache;
@@ -29,10 +22,10 @@ std::optional<unix_user> try_upper_case_combinations(std::string &name, size_t s
     if (n <= 0 || start >= name.size())
         return getpwnam_alloc(name);
     for (size_t i = start; i + n <= name.size(); i++) {
-        if (!islower_ascii(name[i]))
-            continue;
         const char letter = name[i];
-        name[i] = char(toupper_ascii(letter));
+        name[i] = toupper_ascii_fast(letter);
+        if (name[i] == letter)
+            continue;
         if (auto found = try_upper_case_combinations(name, i + 1, n - 1))
             return found;
         name[i] = letter;
@@ -41,7 +34,7 @@ std::optional<unix_user> try_upper_case_combinations(std::string &name, size_t s
 }
 
 std::optional<unix_user> try_spellings(const std::string &given) {
-    std::string name = given.substr(0, 255);
+    std::string name = given;
     strlower_m(name);
     DEBUG(5, "Trying _Get_Pwnam(), username as lowercase is %s\n", name.c_str());
     if (auto found = getpwnam_alloc(name))
@@ -71,16 +64,25 @@ std::optional<unix_user> try_spellings(const std::string &given) {
 
 } // namespace
 
+unix_user tcopy_passwd(const passwd &entry) {
+    auto text = [](const char *s) { return std::string(s ? s : ""); };
+    return {text(entry.pw_name),  text(entry.pw_passwd), entry.pw_uid,        entry.pw_gid,
+            text(entry.pw_gecos), text(entry.pw_dir),    text(entry.pw_shell)};
+}
+
 std::optional<unix_user> getpwnam_alloc(const std::string &name) {
     if (auto cached = name_cache().find(name); cached != name_cache().end())
         return cached->second;
-    auto found = copy_of(sys_getpwnam(name.c_str()));
-    if (found)
-        name_cache().emplace(name, *found);
-    return found;
+    const passwd *entry = sys_getpwnam(name.c_str());
+    if (!entry)
+        return {};
+    return name_cache().emplace(name, tcopy_passwd(*entry)).first->second;
 }
 
-std::optional<unix_user> getpwuid_alloc(uid_t uid) { return copy_of(sys_getpwuid(uid)); }
+std::optional<unix_user> getpwuid_alloc(uid_t uid) {
+    const passwd *entry = sys_getpwuid(uid);
+    return entry ? std::optional(tcopy_passwd(*entry)) : std::nullopt;
+}
 
 void flush_pwnam_cache() { name_cache().clear(); }
 
@@ -90,7 +92,9 @@ std::optional<unix_user> Get_Pwnam_alloc(const std::string &name) {
         return {};
     }
     DEBUG(5, "Finding user %s\n", name.c_str());
-    auto found = try_spellings(name);
+    std::optional<unix_user> found;
+    if (name.size() <= LONGEST_NAME)
+        found = try_spellings(name);
     DEBUG(5, "Get_Pwnam_internals %s find user [%s]!\n", found ? "did" : "didn't", name.c_str());
     return found;
 }

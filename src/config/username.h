@@ -11,6 +11,8 @@ struct unix_user {
     std::string pw_gecos, pw_dir, pw_shell;
 };
 
+struct passwd;
+unix_user tcopy_passwd(const passwd &entry);
 std::optional<unix_user> getpwnam_alloc(const std::string &name);
 std::optional<unix_user> getpwuid_alloc(uid_t uid);
 void flush_pwnam_cache();

@@ -1,6 +1,7 @@
 #include "config/util_paths.h"
 
 #include "base/debug.h"
+#include "base/sysfile.h"
 #include "base/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
@@ -15,10 +16,8 @@ static std::string join(std::string_view directory, std::string_view name) {
 
 static std::string path_in(std::string directory, std::string_view name) {
     trim_char(directory, 0, '/');
-    struct stat st;
-    const bool there = stat(directory.c_str(), &st) == 0 && S_ISDIR(st.st_mode);
-    // Another process may make it between the two calls.
-    if (!there && mkdir(directory.c_str(), 0755) != 0 && errno != EEXIST)
+    const auto made_meanwhile = [&] { return errno == EEXIST && directory_exist(directory); };
+    if (!directory_exist(directory) && mkdir(directory.c_str(), 0755) != 0 && !made_meanwhile())
         DEBUG(1, "Unable to create directory %s for file %.*s. Error was %s\n", directory.c_str(),
               int(name.size()), name.data(), strerror(errno));
     return join(directory, name);

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/debug.h"
+#include "base/display.h"
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/system.h"
@@ -166,12 +167,14 @@ int credtable_main(int argc, char **argv) {
     hmem_frame frame;
     AllowDebugChange = false; // the level is that of -D, whatever the configuration says
     load_case_tables();
+    display_set_translation(lang_msg);
 
     auto parsed = parse_options(argc, argv, getuid());
     if (const auto *end = std::get_if<early_end>(&parsed)) {
-        const std::string text =
-            end->where == early_end::display ? lang_msg(end->text.c_str()) : end->text;
-        say(end->where == early_end::errors ? stderr : stdout, text);
+        if (end->where == early_end::display)
+            d_printf("%s", lang_msg(end->text.c_str()).c_str());
+        else
+            say(end->where == early_end::errors ? stderr : stdout, end->text);
         return 1;
     }
     options &o = std::get<options>(parsed);
