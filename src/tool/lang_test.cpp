@@ -10,8 +10,8 @@ namespace {
 class Lang : public testing::Test {
   protected:
     void SetUp() override {
-        directory_ = std::filesystem::path(testing::TempDir()) / "lang_test";
-        std::filesystem::create_directory(directory_);
+        std::string name = testing::TempDir() + "lang_test-XXXXXX"; // tests run side by side
+        directory_ = mkdtemp(name.data());
         set_dyn_CODEPAGEDIR(directory_.string());
         set_dyn_LOCKDIR(directory_.string());
         for (const char *name : {"LANGUAGE", "LC_ALL", "LC_LANG", "LANG"})
@@ -52,7 +52,8 @@ TEST_F(Lang, TranslatesFromItsCatalogue) {
 
 TEST_F(Lang, ALanguageIsNoPath) {
     file_save(directory_ / "yy.msg", "msgid \"a\"\nmsgstr \"b\"\n");
-    for (const char *name : {"../lang_test/yy", ".yy", "", "no"})
+    const std::string by_path = "../" + directory_.filename().string() + "/yy";
+    for (const std::string &name : {by_path, std::string(".yy"), std::string(), std::string("no")})
         EXPECT_FALSE(lang_kvs_init(name)) << name;
     EXPECT_EQ(lang_msg("a"), "a");
 }
