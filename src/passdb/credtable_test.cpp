@@ -205,6 +205,9 @@ TEST_F(Credtable, DeletesEveryLineOfAnAccount) {
     const std::string left_behind = path + "." + std::to_string(getpid());
     file_save(left_behind, "killed");
     write("# ours\n" + line("tux", 1) + line("a", 2) + "b:3:" + LM + ":\n\nbad\n" + line("TUX", 4));
+    const std::string before = content();
+    EXPECT_EQ(pdb_delete_sam_account(make_account("gone", 1000)), NT_STATUS_UNSUCCESSFUL);
+    EXPECT_EQ(content(), before);
     ASSERT_EQ(pdb_delete_sam_account(make_account("tux", 1000)), NT_STATUS_OK);
     EXPECT_EQ(content(),
               line("a", 2) + "b:3:" + LM + ":" + NONE + ":[U          ]:LCT-00000000:\n");

@@ -446,8 +446,10 @@ NTSTATUS credtable_methods::del_smbfilepwd_entry(samu *user) {
         return NT_STATUS_UNSUCCESSFUL;
     };
 
+    bool found = false;
     while (const auto entry = getsmbfilepwent(*file)) {
         if (strequal(entry->name, user->username)) {
+            found = true;
             PASSDB_LOG(10, "del_smbfilepwd_entry: found entry with name %s - deleting it.\n",
                        entry->name.c_str());
             continue;
@@ -461,6 +463,8 @@ NTSTATUS credtable_methods::del_smbfilepwd_entry(samu *user) {
             return failed();
         }
     }
+    if (!found) // another process was faster
+        return failed();
     if (fsync(copy.get()) != 0) {
         PASSDB_LOG(0, "del_smbfilepwd_entry: Failed to flush file %s. Error was %s\n",
                    copy_path.c_str(), strerror(errno));
