@@ -1,11 +1,14 @@
 #include "base/debug.h"
+#include "base/sys_accounts.h"
 #include "config/dynconfig.h"
 #include "config/loadparm_dump.h"
 #include "config/loadparm_load.h"
 #include "config/loadparm_services.h"
 #include "config/substitute.h"
+#include "config/username.h"
 #include "config/util_names.h"
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -240,6 +243,46 @@ TEST_F(Loadparm, Services) {
     EXPECT_FALSE(load("[c]\ncopy = later\n[later]\npath = /x\n", false));
     EXPECT_FALSE(load("[d]\ncopy = d\n", false));
     EXPECT_FALSE(load("[e]\npath = /e\ninclude = registry\n", false));
+}
+
+TEST_F(Loadparm, AutomaticServices) {
+    const account_functions before = sys_accounts;
+    sys_accounts.getpwnam = [](const char *name) -> passwd * {
+        static char user[] = "joe", home[] = "/home/joe", nothing[] = "";
+        static passwd joe{user, nothing, 1, 1, nothing, home, nothing};
+        return strcmp(name, user) == 0 ? &joe : nullptr;
+    };
+    flush_pwnam_cache();
+    const std::string name = file("lan.conf", "preload = joe, nobody-known\nserver string = test\n"
+                                              "restrict anonymous = 2\nenable asu support = yes\n"
+                                              "[homes]\nread only = no\n"
+                                              "[printers]\ncomment = All\n");
+    ASSERT_TRUE(lp_load(name, false, false, true, true));
+    sys_accounts = before;
+    flush_pwnam_cache();
+
+    const int joe = lp_servicenumber("joe"), ipc = lp_servicenumber("IPC$"),
+              printers = lp_servicenumber("printers");
+    EXPECT_EQ(lp_pathname(joe), "/home/joe");
+    EXPECT_EQ(lp_comment(joe), "Home directory of joe");
+    EXPECT_FALSE(lp_readonly(joe));
+    EXPECT_EQ(lp_servicenumber("nobody-known"), -1);
+    EXPECT_EQ(lp_comment(ipc), "IPC Service (test)");
+    EXPECT_FALSE(lp_guest_ok(ipc));
+    EXPECT_TRUE(share_defined("ADMIN$"));
+    EXPECT_TRUE(lp_print_ok(printers)) << "whatever the file says";
+    EXPECT_FALSE(lp_snum_ok(printers)) << "it has no path";
+
+    lp_add_one_printer("laser", "Second floor");
+    share_iterator all = share_list_all();
+    std::vector<std::string> found;
+    while (const auto printer = next_printer(all))
+        found.push_back(lp_servicename(printer->service) + ": " + lp_comment(printer->service));
+    EXPECT_EQ(found, (std::vector<std::string>{"printers: All", "laser: Second floor"}));
+
+    lp_kill_all_services(); // those from the file; homes and printers made by themselves stay
+    EXPECT_EQ(lp_servicenumber("printers"), -1);
+    EXPECT_EQ(lp_servicenumber("joe"), joe);
 }
 
 TEST_F(Loadparm, AnIncludedFileMayChangeTheSection) {

@@ -99,6 +99,13 @@ int regdb_get_seqnum() { return regdb ? regdb->get_seqnum() : -1; }
 // together with the number, so it has none.
 static int seqnum_for_container() { return transactions > 0 ? 0 : regdb_get_seqnum(); }
 
+bool regdb_subkeys_need_update(const regsubkey_ctr &subkeys) {
+    return regsubkey_ctr_get_seqnum(subkeys) != regdb_get_seqnum();
+}
+bool regdb_values_need_update(const regval_ctr &values) {
+    return values.seqnum != regdb_get_seqnum();
+}
+
 // ---- Transactions
 
 namespace {
@@ -477,8 +484,8 @@ WERROR regdb_backend::op_set_secdesc(const std::string &key, const security_desc
     return regdb_put_secdesc(key, sd);
 }
 bool regdb_backend::op_keys_need_update(const regsubkey_ctr &subkeys) {
-    return regsubkey_ctr_get_seqnum(subkeys) != regdb_get_seqnum();
+    return regdb_subkeys_need_update(subkeys);
 }
 bool regdb_backend::op_values_need_update(const regval_ctr &values) {
-    return values.seqnum != regdb_get_seqnum();
+    return regdb_values_need_update(values);
 }

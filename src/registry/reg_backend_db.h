@@ -46,6 +46,9 @@ int regdb_fetch_values(const std::string &key, regval_ctr &values); // adds them
 // Subkeys that the list lacks go with everything below them.
 bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys);
 bool regdb_store_values(const std::string &key, const regval_ctr &values);
+// Has the database changed since the container was filled?
+bool regdb_subkeys_need_update(const regsubkey_ctr &subkeys);
+bool regdb_values_need_update(const regval_ctr &values);
 WERROR regdb_add_subkey(const std::string &key, const std::string &subkey);
 WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey);
 WERROR regdb_get_secdesc(const std::string &key, security_descriptor &sd);
