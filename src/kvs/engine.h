@@ -41,7 +41,6 @@ struct kvs_context {
     ino_t inode = 0;
     int flags = 0;
     bool read_only = false;
-    bool clear_if_first = false; // hold the active lock
     kvs_hash_func hash = kvs_default_hash;
     uint32_t hash_size = 0;
     size_t page_size = 4096;

@@ -64,34 +64,42 @@ int kvs_brlock_upgrade(kvs_context &kvs, uint64_t offset, uint64_t len) {
 // Takes a range that a live commit would deny us. The handle's first lock may therefore find what
 // a dead commit has left, and puts it right before anybody reads it.
 static int lock_range(kvs_context &kvs, uint64_t offset, int type, int form, uint64_t len) {
-    bool first = kvs.chains.empty() && !kvs.allrecord_count && !kvs.transaction_lock_count;
+    const bool first = kvs.chains.empty() && !kvs.allrecord_count && !kvs.transaction_lock_count;
     for (;;) {
         if (kvs_brlock(kvs, offset, type, form, false, len) != 0)
             return -1;
-        if (!first || !kvs_commit_died(kvs))
+        bool died = false;
+        const int looked = first ? kvs_result([&] { died = kvs_commit_died(kvs); }) : 0;
+        if (looked == 0 && !died)
             return 0;
         unlock_range(kvs, offset, len);
-        if (kvs_recover_locked(kvs) != 0)
+        if (looked != 0 || kvs_recover_locked(kvs) != 0)
             return -1;
     }
 }
 
 // --- chains ---
 
+// The all-record lock stands for those of all chains, but one for reading lets nobody write.
+static int covered(kvs_context &kvs, int type) {
+    if (type == kvs.allrecord_type || type == F_RDLCK)
+        return 0;
+    kvs.report.ecode = KVS_ERR_LOCK;
+    return -1;
+}
+
 static int lock_chain(kvs_context &kvs, int chain, int type, int form) {
     const bool marked = type & mark_lock;
     type &= ~mark_lock;
-    if (kvs.allrecord_count) {
-        if (type == kvs.allrecord_type || type == F_RDLCK)
-            return 0;
-        kvs.report.ecode = KVS_ERR_LOCK;
-        return -1;
-    }
+    if (kvs.allrecord_count)
+        return covered(kvs, type);
     if (chain < -1 || chain >= int(kvs.hash_size)) {
         kvs.report.ecode = KVS_ERR_LOCK;
         kvs.report.log(KVS_DEBUG_ERROR, "kvs_lock: invalid list %d for ltype=%d\n", chain, type);
         return -1;
     }
+    if (kvs.flags & KVS_NOLOCK)
+        return 0;
     for (kvs_lock_type &held : kvs.chains)
         if (held.chain == chain) {
             held.count++;
@@ -124,12 +132,10 @@ int kvs_lock_nonblock(kvs_context &kvs, int chain, int type) {
 int kvs_unlock(kvs_context &kvs, int chain, int type) {
     const bool marked = type & mark_lock;
     type &= ~mark_lock;
-    if (kvs.allrecord_count) {
-        if (type == kvs.allrecord_type || type == F_RDLCK)
-            return 0;
-        kvs.report.ecode = KVS_ERR_LOCK;
-        return -1;
-    }
+    if (kvs.allrecord_count)
+        return covered(kvs, type);
+    if (kvs.flags & KVS_NOLOCK)
+        return 0;
     if (chain < -1 || chain >= int(kvs.hash_size)) {
         kvs.report.log(KVS_DEBUG_ERROR, "kvs_unlock: list %d invalid (%d)\n", chain,
                        int(kvs.hash_size));

@@ -53,7 +53,7 @@ static void flush_directory(const std::string &name) {
 
 // The header comes last and in one write: a file that was left half-made begins with zeros, and is
 // made anew.
-static void new_database(kvs_context &kvs, uint32_t hash_size) {
+static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
     kvs_storage &file = *kvs.file;
     const bool lasting = !(kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_NOSYNC | KVS_TRANSIENT));
     file.convert = kvs.flags & KVS_CONVERT;
@@ -83,7 +83,7 @@ void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {
     kvs_storage &file = *kvs.file;
     file.refresh();
     if (create && is_blank(file))
-        new_database(kvs, hash_size);
+        kvs_new_database(kvs, hash_size);
     if (file.size() < sizeof(header) || file.size() > UINT32_MAX)
         fail_open(EIO);
     header head;
@@ -109,30 +109,18 @@ void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {
 
 // Byte 0, while we look at the file. A read-only handle locks nothing later on, but it must not
 // take a running commit for a dead one.
-static void take_open_lock(kvs_context &kvs) {
+static void set_open_lock(kvs_context &kvs, int type) {
     struct flock range {};
-    range.l_type = kvs.read_only ? F_RDLCK : F_WRLCK;
+    range.l_type = type;
     range.l_whence = SEEK_SET;
     range.l_start = open_lock;
     range.l_len = 1;
-    if ((kvs.flags & KVS_NOLOCK) && !kvs.read_only)
-        return;
     while (fcntl(kvs.fd, F_SETLKW, &range) != 0)
         if (errno != EINTR) {
             kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: failed to get global lock on %s: %s\n",
                            kvs.name.c_str(), strerror(errno));
             throw kvs_failure();
         }
-}
-
-static void release_open_lock(kvs_context &kvs) {
-    struct flock range {};
-    range.l_type = F_UNLCK;
-    range.l_whence = SEEK_SET;
-    range.l_start = open_lock;
-    range.l_len = 1;
-    if (fcntl(kvs.fd, F_SETLK, &range) != 0)
-        throw kvs_failure();
 }
 
 // The first user of a clear-if-first file empties it.
@@ -172,18 +160,17 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
     kvs.file = std::make_unique<kvs_file>(kvs.report, kvs.fd, use_map);
 
     for (;;) {
-        take_open_lock(kvs);
+        set_open_lock(kvs, kvs.read_only ? F_RDLCK : F_WRLCK);
         const bool cleared = clear_if_first(kvs);
         errno = 0;
         kvs_attach(kvs, hash_size, (open_flags & O_CREAT) || cleared);
         if (!kvs_needs_recovery(kvs))
             break;
         if (kvs.read_only) {
-            kvs.report.log(KVS_DEBUG_FATAL, "kvs_transaction_recover: attempt to recover read only "
-                                            "database\n");
+            kvs_transaction_recover(kvs); // only says why it cannot
             fail_open(EIO);
         }
-        release_open_lock(kvs); // a commit takes its locks in the other order
+        set_open_lock(kvs, F_UNLCK); // a commit takes its locks in the other order
         if (kvs_recover_locked(kvs) != 0)
             throw kvs_failure();
     }
@@ -193,7 +180,7 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
                        strerror(errno));
         throw kvs_failure();
     }
-    release_open_lock(kvs);
+    set_open_lock(kvs, F_UNLCK);
 }
 
 static void open_handle(kvs_context &kvs, const char *name, int hash_size, int open_flags,
@@ -333,7 +320,7 @@ const char *kvs_name(const kvs_context *kvs) {
 int kvs_fd(const kvs_context *kvs) { return kvs->fd; }
 int kvs_hash_size(const kvs_context *kvs) { return kvs->hash_size; }
 size_t kvs_map_size(const kvs_context *kvs) { return kvs->file->size(); }
-int kvs_get_flags(const kvs_context *kvs) { return kvs->flags; }
+int kvs_get_flags(const kvs_context *kvs) { return kvs->flags & ~KVS_TRANSIENT; }
 void kvs_set_max_dead(kvs_context *kvs, int max_dead) { kvs->max_dead = max_dead; }
 void kvs_set_logging_function(kvs_context *kvs, const kvs_logging_context &log_ctx) {
     kvs->report.log_ctx = log_ctx;

@@ -150,7 +150,7 @@ void kvs_do_delete(kvs_context &kvs, const kvs_place &place) {
     kvs_free(kvs, place.off, place.rec);
 }
 
-static void purge_dead(kvs_context &kvs, int chain) {
+static void kvs_purge_dead(kvs_context &kvs, int chain) {
     kvs_chain_guard list(kvs, -1, F_WRLCK);
     std::vector<uint32_t> dead;
     kvs_each_in_chain(kvs, chain, [&](const kvs_place &place) {
@@ -214,7 +214,7 @@ static void store_anew(kvs_context &kvs, const kvs_place &old, uint32_t full_has
 
     kvs_chain_guard list(kvs, -1, F_WRLCK);
     if (kvs.max_dead > 0)
-        purge_dead(kvs, chain);
+        kvs_purge_dead(kvs, chain);
     record rec;
     const uint32_t off = kvs_allocate(kvs, len, rec);
     const bool keep_old = old && (kvs.max_dead > 0 || must_stay(kvs, old));
@@ -296,7 +296,7 @@ int kvs_delete(kvs_context *kvs, KVS_DATA key) {
                 return false;
             });
             if (dead >= kvs->max_dead)
-                purge_dead(*kvs, number);
+                kvs_purge_dead(*kvs, number);
         }
         const kvs_place found = kvs_find(*kvs, key, full_hash);
         if (!found)
@@ -311,24 +311,6 @@ int kvs_delete(kvs_context *kvs, KVS_DATA key) {
 
 // --- the whole database ---
 
-namespace {
-class all_guard {
-  public:
-    explicit all_guard(kvs_context &kvs) : kvs(kvs) {
-        if (kvs_lockall(&kvs) != 0)
-            throw kvs_failure();
-    }
-    all_guard(const all_guard &) = delete;
-    ~all_guard() {
-        if (kvs_unlockall(&kvs) != 0)
-            kvs.report.log(KVS_DEBUG_FATAL, "kvs_wipe_all: failed to unlock\n");
-    }
-
-  private:
-    kvs_context &kvs;
-};
-} // namespace
-
 static void free_region(kvs_context &kvs, uint64_t from, uint64_t to) {
     if (to > kvs.data().size())
         kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
@@ -341,36 +323,41 @@ static void free_region(kvs_context &kvs, uint64_t from, uint64_t to) {
                     [&] { kvs_push_free(kvs, from, rec); });
 }
 
-int kvs_wipe_all(kvs_context *kvs) {
-    return kvs_result([&] {
-        all_guard all(*kvs);
-        kvs_storage &data = kvs->data();
-        data.refresh();
-        // The recovery area stays where it is.
-        uint64_t area = 0, area_end = 0;
-        area = kvs->report.step("kvs_wipe_all: failed to read recovery head\n",
-                                [&] { return data.word(recovery_word); });
-        if (area != 0)
-            area_end = area + sizeof(record) +
-                       kvs->report.step("kvs_wipe_all: failed to read recovery record\n",
-                                        [&] { return data.record(area).rec_len; });
-        for (uint32_t chain = 0; chain < kvs->hash_size; chain++)
-            try {
-                data.set_word(chain_word(chain), 0);
-            } catch (const kvs_failure &) {
-                kvs->report.log(KVS_DEBUG_FATAL, "kvs_wipe_all: failed to write hash %d\n",
-                                int(chain));
-                throw;
-            }
-        kvs->report.step("kvs_wipe_all: failed to write freelist\n",
-                         [&] { data.set_word(freelist_word, 0); });
-        if (area == 0) {
-            free_region(*kvs, kvs->data_start(), data.size());
-        } else {
-            free_region(*kvs, kvs->data_start(), area);
-            free_region(*kvs, area_end, data.size());
+static void wipe(kvs_context &kvs) {
+    kvs_storage &data = kvs.data();
+    data.refresh();
+    const uint32_t area = kvs.report.step("kvs_wipe_all: failed to read recovery head\n",
+                                          [&] { return data.word(recovery_word); });
+    uint64_t area_end = 0;
+    if (area != 0)
+        area_end = area + sizeof(record) +
+                   kvs.report.step("kvs_wipe_all: failed to read recovery record\n",
+                                   [&] { return uint64_t(data.record(area).rec_len); });
+    for (uint32_t chain = 0; chain < kvs.hash_size; chain++)
+        try {
+            data.set_word(chain_word(chain), 0);
+        } catch (const kvs_failure &) {
+            kvs.report.log(KVS_DEBUG_FATAL, "kvs_wipe_all: failed to write hash %d\n", int(chain));
+            throw;
         }
-    });
+    kvs.report.step("kvs_wipe_all: failed to write freelist\n",
+                    [&] { data.set_word(freelist_word, 0); });
+    if (area == 0) {
+        free_region(kvs, kvs.data_start(), data.size());
+    } else { // the recovery area stays where it is
+        free_region(kvs, kvs.data_start(), area);
+        free_region(kvs, area_end, data.size());
+    }
+}
+
+int kvs_wipe_all(kvs_context *kvs) {
+    if (kvs_lockall(kvs) != 0)
+        return -1;
+    const int result = kvs_result([&] { wipe(*kvs); });
+    if (kvs_unlockall(kvs) == 0)
+        return result;
+    kvs->report.log(KVS_DEBUG_FATAL, "kvs_wipe_all: failed to unlock\n");
+    return -1;
 }
 
 static int repack_failed(kvs_context &kvs, const char *why,

@@ -52,6 +52,13 @@ void kvs_storage::fail_beyond(uint64_t end) {
                 (unsigned long long)end, (unsigned long long)size_);
 }
 
+bool kvs_storage::peek(uint64_t at, void *to, size_t len) {
+    if (at + len > size_)
+        return false;
+    read(at, to, len);
+    return true;
+}
+
 uint32_t kvs_storage::word(uint64_t at) {
     uint32_t value;
     read(at, &value, sizeof(value));
@@ -108,8 +115,9 @@ void kvs_file::refresh() {
     struct stat st;
     if (fstat(fd, &st) != 0)
         report.fail(KVS_ERR_IO);
-    if (uint64_t(st.st_size) != size_)
-        map(st.st_size);
+    const uint64_t words = st.st_size & ~off_t{3}; // a write that was cut short may end anywhere
+    if (words != size_)
+        map(words);
 }
 
 static ssize_t pread_all(int fd, void *to, size_t len, uint64_t at) {
@@ -250,13 +258,6 @@ void kvs_memory::grow(uint64_t size, uint8_t fill) {
     }
     memset(bytes.data() + size_, fill, size - size_);
     size_ = size;
-}
-
-bool kvs_memory::peek(uint64_t at, void *to, size_t len) {
-    if (at + len > size_)
-        return false;
-    read(at, to, len);
-    return true;
 }
 
 // --- kvs_pages ---

@@ -62,7 +62,7 @@ class kvs_storage {
     virtual void flush() = 0;
     virtual void refresh() {} // takes the size from the file, which others may have grown
     // Reads from the file as it is, without learning its size. False beyond its end.
-    virtual bool peek(uint64_t at, void *to, size_t len) = 0;
+    virtual bool peek(uint64_t at, void *to, size_t len);
 
     // Words and record headers, in the byte order of the file.
     bool convert = false;
@@ -147,7 +147,6 @@ class kvs_memory : public kvs_storage {
     void grow(uint64_t size, uint8_t fill) override;
     void cut(uint64_t size) override { size_ = size; }
     void flush() override {}
-    bool peek(uint64_t at, void *to, size_t len) override;
 
   private:
     kvs_buffer bytes;
@@ -166,7 +165,6 @@ class kvs_pages : public kvs_storage {
     void grow(uint64_t size, uint8_t) override { size_ = size; } // reads as pad bytes until written
     void cut(uint64_t size) override { size_ = size; }
     void flush() override {}
-    bool peek(uint64_t at, void *to, size_t len) override { return file.peek(at, to, len); }
 
     const size_t page_size;
     const uint64_t old_size;              // of the file when the transaction started

@@ -98,9 +98,8 @@ bool kvs_commit_died(kvs_context &kvs) {
 
 bool kvs_needs_recovery(kvs_context &kvs) {
     const recovery_area area = find_area(kvs);
-    if (kvs.read_only)
-        return area.rec.magic == recovery_magic;
-    return area ? area.rec.magic == recovery_magic : kvs.file->word(recovery_word) != 0;
+    return area.rec.magic == recovery_magic ||
+           (!area && !kvs.read_only && kvs.file->word(recovery_word) != 0);
 }
 
 static void cut_file(kvs_storage &file, uint64_t size) {
@@ -300,17 +299,14 @@ int kvs_transaction_start(kvs_context *kvs) {
 
 // --- commit ---
 
-// From the first to the last byte that differs.
+// From the first to the last word that differs. Whole words: so the recovery data end on one, and
+// never reach half into the last word of their area, where a neighbour finds its size.
 static std::pair<size_t, size_t> difference(const uint8_t *a, const uint8_t *b, size_t len) {
     size_t first = 0, last = len;
-    while (first + 8 <= len && memcmp(a + first, b + first, 8) == 0)
-        first += 8;
-    while (first < len && a[first] == b[first])
-        first++;
-    while (last >= first + 8 && memcmp(a + last - 8, b + last - 8, 8) == 0)
-        last -= 8;
-    while (last > first && a[last - 1] == b[last - 1])
-        last--;
+    while (first < last && memcmp(a + first, b + first, 4) == 0)
+        first += 4;
+    while (first < last && memcmp(a + last - 4, b + last - 4, 4) == 0)
+        last -= 4;
     return {first, last};
 }
 

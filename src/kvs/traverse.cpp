@@ -57,7 +57,7 @@ static int next_chain(kvs_context &kvs, int chain) {
 
 // Moves the cursor to the next live record and locks that, and its chain, which stays locked. None
 // at the end.
-static kvs_place next_lock(kvs_context &kvs, kvs_cursor &cursor) {
+static kvs_place kvs_next_lock(kvs_context &kvs, kvs_cursor &cursor) {
     const bool may_remove = cursor.type == F_WRLCK;
     bool want_next = cursor.off != 0;
     for (; cursor.chain < int(kvs.hash_size); cursor.chain++) {
@@ -124,7 +124,7 @@ int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
             }
         } leave{*kvs, cursor};
 
-        while (const kvs_place place = next_lock(*kvs, cursor)) {
+        while (const kvs_place place = kvs_next_lock(*kvs, cursor)) {
             count++;
             const size_t key_len = place.rec.key_len, data_len = place.rec.data_len;
             kvs_buffer bytes(key_len + data_len);
@@ -233,7 +233,7 @@ static DATA_BLOB read_key(kvs_context &kvs, const kvs_place &place) {
 static std::optional<DATA_BLOB> step_key(kvs_context &kvs) {
     kvs_cursor &cursor = kvs.key_cursor;
     std::optional<DATA_BLOB> key;
-    if (const kvs_place place = next_lock(kvs, cursor)) {
+    if (const kvs_place place = kvs_next_lock(kvs, cursor)) {
         const int read = kvs_result([&] { key = read_key(kvs, place); });
         if (kvs_unlock(kvs, cursor.chain, cursor.type) != 0)
             kvs.report.log(KVS_DEBUG_FATAL, "kvs_nextkey: WARNING kvs_unlock failed!\n");
