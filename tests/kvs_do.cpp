@@ -4,9 +4,10 @@
 //   kvs_do [-c lan.conf] [FILE [ro] [hash=N] [flags=N]]
 //
 // opens FILE, prints "ready" or "fail TEXT", then answers each command line with one line: "ok",
-// "ok RESULT" or "fail TEXT". In words, %XX is a byte and x*300 is 300 times x. Messages of the
-// engine go to standard error.
+// "ok RESULT" or "fail TEXT". In words, %XX is a byte and x*300 is 300 times x. Logs go to standard
+// error.
 #include "base/bytes.h"
+#include "base/debug.h"
 #include "base/nterr.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap.h"
@@ -256,6 +257,7 @@ static bool open_file(int argc, char **argv) {
 }
 
 int main(int argc, char **argv) {
+    debug_set_logfile("/dev/stderr");
     if (argc > 2 && !strcmp(argv[1], "-c")) {
         if (!lp_load(argv[2], true, false, false, true)) {
             answer("fail", "cannot load the configuration");

@@ -1,6 +1,5 @@
 #include "dbwrap/dbwrap_util.h"
 
-#include "base/bytes.h"
 #include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/fault.h"
@@ -68,10 +67,8 @@ bool dbwrap_upgrade(db_context *db, int32_t version,
 template <class Number>
 static bool fetch_number(db_context *db, const char *keystr, Number &value) {
     std::optional<DATA_BLOB> stored;
-    if (db->fetch(string_term_kvs_data(keystr), stored) != 0 || !stored || stored->size() != 4)
-        return false;
-    value = Number(get_le32(stored->data()));
-    return true;
+    return db->fetch(string_term_kvs_data(keystr), stored) == 0 && stored &&
+           kvs_read_number(*stored, value);
 }
 
 int32_t dbwrap_fetch_int32(db_context *db, const char *keystr) {
@@ -82,28 +79,20 @@ bool dbwrap_fetch_uint32(db_context *db, const char *keystr, uint32_t &value) {
     return fetch_number(db, keystr, value);
 }
 
-namespace {
-struct stored_number {
-    uint8_t bytes[4];
-    explicit stored_number(uint32_t value) { put_le32(bytes, value); }
-    operator KVS_DATA() const { return {bytes, sizeof bytes}; }
-};
-} // namespace
-
 int dbwrap_store_int32(db_context *db, const char *keystr, int32_t value) {
     return dbwrap_store_uint32(db, keystr, uint32_t(value));
 }
 int dbwrap_store_uint32(db_context *db, const char *keystr, uint32_t value) {
     hmem_frame frame;
     db_record *rec = db->fetch_locked(frame, string_term_kvs_data(keystr));
-    return rec && NT_STATUS_IS_OK(rec->store(stored_number(value), KVS_REPLACE)) ? 0 : -1;
+    return rec && NT_STATUS_IS_OK(rec->store(kvs_number(value), KVS_REPLACE)) ? 0 : -1;
 }
 
 NTSTATUS dbwrap_trans_store_int32(db_context *db, const char *keystr, int32_t value) {
     return dbwrap_trans_store_uint32(db, keystr, uint32_t(value));
 }
 NTSTATUS dbwrap_trans_store_uint32(db_context *db, const char *keystr, uint32_t value) {
-    return dbwrap_trans_store(db, string_term_kvs_data(keystr), stored_number(value), KVS_REPLACE);
+    return dbwrap_trans_store(db, string_term_kvs_data(keystr), kvs_number(value), KVS_REPLACE);
 }
 
 template <class Number>
@@ -113,12 +102,9 @@ static NTSTATUS change_number(db_context *db, const char *keystr, Number &old_va
     db_record *rec = db->fetch_locked(frame, string_term_kvs_data(keystr));
     if (!rec)
         return NT_STATUS_UNSUCCESSFUL;
-    if (rec->value.dptr) {
-        if (rec->value.dsize != 4)
-            return NT_STATUS_UNSUCCESSFUL;
-        old_value = Number(get_le32(rec->value.dptr));
-    }
-    return rec->store(stored_number(uint32_t(old_value) + uint32_t(change)), KVS_REPLACE);
+    if (rec->value.dptr && !kvs_read_number(rec->value, old_value))
+        return NT_STATUS_UNSUCCESSFUL;
+    return rec->store(kvs_number(uint32_t(old_value) + uint32_t(change)), KVS_REPLACE);
 }
 template <class Number>
 static NTSTATUS trans_change_number(db_context *db, const char *keystr, Number &old_value,

@@ -144,7 +144,7 @@ template <class F> void kvs_each_in_chain(kvs_context &kvs, int chain, F &&f) {
 template <class F> auto kvs_parse_data(kvs_storage &data, uint64_t at, size_t len, F &&f) {
     if (const uint8_t *bytes = data.view(at, len))
         return f(bytes);
-    kvs_buffer copy(len);
+    secret copy(len);
     data.read(at, copy.data(), len);
     return f(static_cast<const uint8_t *>(copy.data()));
 }

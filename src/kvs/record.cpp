@@ -170,7 +170,7 @@ static void kvs_purge_dead(kvs_context &kvs, int chain) {
 // In one piece: a dead record comes to life with it.
 static void write_record(kvs_context &kvs, uint32_t off, const record &rec, KVS_DATA key,
                          KVS_DATA value) {
-    kvs_buffer bytes(sizeof(rec) + key.dsize + value.dsize);
+    secret bytes(sizeof(rec) + key.dsize + value.dsize);
     const record raw = kvs.data().ordered(rec);
     uint8_t *end = std::copy_n(reinterpret_cast<const uint8_t *>(&raw), sizeof(raw), bytes.data());
     end = std::copy_n(key.dptr, key.dsize, end);

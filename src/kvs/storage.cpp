@@ -249,13 +249,8 @@ void kvs_memory::write(uint64_t at, const void *from, size_t len) {
 }
 
 void kvs_memory::grow(uint64_t size, uint8_t fill) {
-    if (size > capacity) {
-        kvs_buffer larger(size);
-        if (size_ > 0)
-            memcpy(larger.data(), bytes.data(), size_);
-        bytes = std::move(larger);
-        capacity = size;
-    }
+    if (size > bytes.size())
+        bytes.resize(size);
     memset(bytes.data() + size_, fill, size - size_);
     size_ = size;
 }
@@ -302,7 +297,7 @@ const uint8_t *kvs_pages::view(uint64_t at, size_t len) {
 uint8_t *kvs_pages::page(uint32_t number) {
     auto found = pages.lower_bound(number);
     if (found == pages.end() || found->first != number) {
-        kvs_buffer bytes(page_size);
+        secret bytes(page_size);
         read_below(uint64_t(number) * page_size, bytes.data(), page_size);
         found = pages.emplace_hint(found, number, std::move(bytes));
     }

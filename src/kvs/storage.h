@@ -2,6 +2,7 @@
 // transaction over a file. Records and free list see only this.
 #pragma once
 
+#include "base/secret.h"
 #include "kvs/format.h"
 #include "kvs/kvs.h"
 
@@ -111,31 +112,6 @@ class kvs_file : public kvs_storage {
     bool shorter = false;          // cut since the last flush
 };
 
-// Bytes that are wiped before they are released.
-class kvs_buffer {
-  public:
-    kvs_buffer() = default;
-    explicit kvs_buffer(size_t size) : bytes(std::make_unique<uint8_t[]>(size)), size(size) {}
-    kvs_buffer(kvs_buffer &&other) noexcept { swap(other); }
-    kvs_buffer &operator=(kvs_buffer other) noexcept {
-        swap(other);
-        return *this;
-    }
-    ~kvs_buffer() {
-        if (bytes)
-            explicit_bzero(bytes.get(), size);
-    }
-    uint8_t *data() const { return bytes.get(); }
-
-  private:
-    void swap(kvs_buffer &other) noexcept {
-        std::swap(bytes, other.bytes);
-        std::swap(size, other.size);
-    }
-    std::unique_ptr<uint8_t[]> bytes;
-    size_t size = 0;
-};
-
 // A database that lives in memory only.
 class kvs_memory : public kvs_storage {
   public:
@@ -149,8 +125,7 @@ class kvs_memory : public kvs_storage {
     void flush() override {}
 
   private:
-    kvs_buffer bytes;
-    uint64_t capacity = 0;
+    secret bytes; // may be longer than size_
 };
 
 // A file as a transaction sees it: whole pages are copied when they are first written, and the
@@ -167,9 +142,9 @@ class kvs_pages : public kvs_storage {
     void flush() override {}
 
     const size_t page_size;
-    const uint64_t old_size;              // of the file when the transaction started
-    std::map<uint32_t, kvs_buffer> pages; // by page number
-    bool frozen = false;                  // prepared: no more writes
+    const uint64_t old_size;          // of the file when the transaction started
+    std::map<uint32_t, secret> pages; // by page number
+    bool frozen = false;              // prepared: no more writes
 
   private:
     uint8_t *page(uint32_t number);

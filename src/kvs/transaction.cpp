@@ -28,36 +28,42 @@ struct recovery_area {
     explicit operator bool() const { return off != 0; }
 };
 
-// Recovery data: entries of offset, length and the old bytes; then one word, the area's size.
+// Recovery data as they are written: the area's header, entries of offset, length and old bytes,
+// and at last one word, the area's size.
 class saved_bytes {
   public:
-    explicit saved_bytes(const kvs_storage &file) : file(file) {}
+    // With room for all: growing would leave copies in the memory.
+    saved_bytes(const kvs_storage &file, size_t room) : file(file) { bytes.reserve(room); }
+    ~saved_bytes() { data_blob_clear(bytes); }
 
     void entry(uint32_t at, const void *old, uint32_t len) {
         word(at);
         word(len);
-        auto *from = static_cast<const uint8_t *>(old);
-        bytes.insert(bytes.end(), from, from + len);
+        append(old, len);
     }
-    void word(uint32_t value) {
-        value = file.ordered(value);
-        auto *from = reinterpret_cast<const uint8_t *>(&value);
-        bytes.insert(bytes.end(), from, from + 4);
-    }
-    // With the header in front.
-    DATA_BLOB finish(record &rec) {
-        word(sizeof(rec) + rec.rec_len);
-        rec.data_len = bytes.size();
-        record raw = file.ordered(rec);
-        auto *from = reinterpret_cast<const uint8_t *>(&raw);
-        bytes.insert(bytes.begin(), from, from + sizeof(raw));
-        return std::move(bytes);
-    }
+    size_t size() const { return bytes.size() - sizeof(record); } // of the entries
+    std::span<const uint8_t> entries() const { return std::span(bytes).subspan(sizeof(record)); }
+    void clear() { bytes.resize(sizeof(record)); }
 
-    DATA_BLOB bytes;
+    const DATA_BLOB &finish(record &rec) {
+        word(sizeof(rec) + rec.rec_len);
+        rec.data_len = size();
+        const record raw = file.ordered(rec);
+        memcpy(bytes.data(), &raw, sizeof(raw));
+        return bytes;
+    }
 
   private:
+    void word(uint32_t value) {
+        value = file.ordered(value);
+        append(&value, 4);
+    }
+    void append(const void *from, size_t len) {
+        data_blob_append(bytes, data_blob_const(from, len));
+    }
+
     const kvs_storage &file;
+    DATA_BLOB bytes = DATA_BLOB(sizeof(record));
 };
 
 // Calls f(from, to) for the parts of [from, to) outside [hole, hole_end).
@@ -115,21 +121,20 @@ struct saved_entry {
 };
 
 // Everything is checked before anything is written.
-static std::vector<saved_entry> entries_of(kvs_context &kvs, const uint8_t *bytes, uint32_t len) {
+static std::vector<saved_entry> entries_of(kvs_context &kvs, std::span<const uint8_t> bytes) {
     kvs_storage &file = *kvs.file;
     std::vector<saved_entry> entries;
-    while (len > 0) {
+    while (!bytes.empty()) {
         uint32_t head[2];
-        if (len < sizeof(head))
+        if (bytes.size() < sizeof(head))
             kvs.report.fail(KVS_ERR_CORRUPT);
-        memcpy(head, bytes, sizeof(head));
-        const saved_entry entry{file.ordered(head[0]), file.ordered(head[1]), bytes + sizeof(head)};
-        len -= sizeof(head);
-        if (entry.len > len || uint64_t(entry.at) + entry.len > file.size())
+        memcpy(head, bytes.data(), sizeof(head));
+        bytes = bytes.subspan(sizeof(head));
+        const saved_entry entry{file.ordered(head[0]), file.ordered(head[1]), bytes.data()};
+        if (entry.len > bytes.size() || uint64_t(entry.at) + entry.len > file.size())
             kvs.report.fail(KVS_ERR_CORRUPT);
         entries.push_back(entry);
-        bytes = entry.old + entry.len;
-        len -= entry.len;
+        bytes = bytes.subspan(entry.len);
     }
     return entries;
 }
@@ -139,14 +144,14 @@ static std::vector<saved_entry> entries_of(kvs_context &kvs, const uint8_t *byte
 static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
     kvs_storage &file = *kvs.file;
     const uint32_t len = area.rec.data_len;
-    kvs_buffer bytes(len);
+    secret bytes(len);
     kvs.report.step("kvs_transaction_recover: failed to read recovery data\n",
                     [&] { file.read(area.off + sizeof(record), bytes.data(), len); });
     uint32_t last;
     memcpy(&last, bytes.data() + len - 4, 4);
     if (file.ordered(last) != sizeof(record) + area.rec.rec_len)
         kvs.report.fail(KVS_ERR_CORRUPT);
-    const std::vector<saved_entry> entries = entries_of(kvs, bytes.data(), len - 4);
+    const std::vector<saved_entry> entries = entries_of(kvs, bytes.bytes().first(len - 4));
 
     // These may stand in memory only, after a flush that failed.
     file.set_word(recovery_word, area.off);
@@ -320,7 +325,7 @@ template <class F> static void each_change(kvs_context &kvs, const recovery_area
             break;
         around(start, std::min(start + pages.page_size, pages.old_size), area.off, area.end(),
                [&](uint64_t from, uint64_t to) {
-                   const uint8_t *changed = page.data() + (from - start);
+                   const uint8_t *changed = page.bytes().data() + (from - start);
                    kvs_parse_data(*kvs.file, from, to - from, [&](const uint8_t *old) {
                        const auto [first, last] = difference(changed, old, to - from);
                        if (first < last)
@@ -331,7 +336,8 @@ template <class F> static void each_change(kvs_context &kvs, const recovery_area
 }
 
 static saved_bytes save_old(kvs_context &kvs, const recovery_area &area) {
-    saved_bytes saved(*kvs.file);
+    const kvs_pages &pages = kvs.transaction->pages;
+    saved_bytes saved(*kvs.file, pages.pages.size() * (pages.page_size + 16) + 64);
     each_change(kvs, area, [&](uint64_t from, uint64_t to, const uint8_t *, const uint8_t *old) {
         saved.entry(from, old, to - from);
     });
@@ -347,40 +353,44 @@ static void settle(kvs_context &kvs, const recovery_area &area) {
     kvs.file->flush();
 }
 
-// Saves the old bytes and arms the file.
-static void arm(kvs_context &kvs) {
+// Saves the old bytes in the area that is there and arms the file. False when they do not fit: then
+// it is armed all the same, and a crash cuts the file back.
+static bool arm_old_area(kvs_context &kvs, const recovery_area &area) {
+    kvs_storage &file = *kvs.file;
+    kvs_transaction &transaction = *kvs.transaction;
+    saved_bytes saved = save_old(kvs, area);
+    const bool fits = saved.size() + 4 <= area.rec.rec_len;
+    if (!fits)
+        saved.clear();
+    record rec{0, area.rec.rec_len,      uint32_t(transaction.pages.old_size), 0,
+               0, recovery_invalid_magic};
+    const DATA_BLOB &bytes = saved.finish(rec);
+    kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery data\n",
+                    [&] { file.write(area.off, bytes.data(), bytes.size()); });
+    file.flush();
+    transaction.area = area.off;
+    transaction.armed = true;
+    kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery magic\n",
+                    [&] { file.set_word(area.off + magic_at, recovery_magic); });
+    file.flush();
+    return fits;
+}
+
+// Makes a new area behind all records. Its entries hold the old one as it was just armed.
+static void arm_new_area(kvs_context &kvs, const recovery_area &old) {
     kvs_storage &file = *kvs.file;
     kvs_transaction &transaction = *kvs.transaction;
     kvs_pages &pages = transaction.pages;
-    const recovery_area old = find_area(kvs);
-    settle(kvs, old);
-    if (old) {
-        saved_bytes saved = save_old(kvs, old);
-        const bool fits = saved.bytes.size() + 4 <= old.rec.rec_len;
-        if (!fits)
-            saved.bytes.clear(); // armed all the same: a crash cuts the file back
-        record rec{0, old.rec.rec_len, uint32_t(pages.old_size), 0, 0, recovery_invalid_magic};
-        const DATA_BLOB bytes = saved.finish(rec);
-        file.write(old.off, bytes.data(), bytes.size());
-        file.flush();
-        transaction.area = old.off;
-        transaction.armed = true;
-        file.set_word(old.off + magic_at, recovery_magic);
-        file.flush();
-        if (fits)
-            return;
+    if (old)
         kvs.report.step("kvs_recovery_allocate: failed to free previous recovery area\n",
                         [&] { kvs_free(kvs, old.off, old.rec); });
-    }
-
-    // A new area behind all records. Its entries hold the old one as it was just armed.
     saved_bytes saved = save_old(kvs, {});
     if (old) {
         const uint32_t head = file.ordered(old.off);
         saved.entry(recovery_word, &head, 4);
     }
     const uint64_t off = pages.size();
-    const uint64_t whole = (sizeof(record) + saved.bytes.size() + 4 + pages.page_size - 1) /
+    const uint64_t whole = (sizeof(record) + saved.size() + 4 + pages.page_size - 1) /
                            pages.page_size * pages.page_size;
     if (off + whole > largest_file) {
         errno = ENOSPC;
@@ -389,7 +399,7 @@ static void arm(kvs_context &kvs) {
     kvs.report.step("kvs_recovery_allocate: failed to create recovery area\n",
                     [&] { file.grow(off + whole); });
     record rec{0, uint32_t(whole - sizeof(record)), uint32_t(pages.old_size), 0, 0, recovery_magic};
-    const DATA_BLOB bytes = saved.finish(rec);
+    const DATA_BLOB &bytes = saved.finish(rec);
     kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery data\n", [&] {
         file.write(off, bytes.data(), bytes.size());
         file.set_word(off + whole - 4, whole);
@@ -403,6 +413,13 @@ static void arm(kvs_context &kvs) {
             pages.set_word(recovery_word, off);
     });
     file.flush();
+}
+
+static void arm(kvs_context &kvs) {
+    const recovery_area old = find_area(kvs);
+    settle(kvs, old);
+    if (!old || !arm_old_area(kvs, old))
+        arm_new_area(kvs, old);
 }
 
 static void write_pages(kvs_context &kvs, const recovery_area &area) {
@@ -421,7 +438,7 @@ static void write_pages(kvs_context &kvs, const recovery_area &area) {
         const uint64_t from = std::max(start, pages.old_size);
         const uint64_t to = std::min(start + pages.page_size, pages.size());
         if (from < to)
-            file.write(from, at->second.data() + (from - start), to - from);
+            file.write(from, at->second.bytes().data() + (from - start), to - from);
     }
 }
 
@@ -432,7 +449,7 @@ static void write_pages_nosync(kvs_context &kvs) {
         write_pages(kvs, {});
     } catch (const kvs_failure &) {
         kvs_result([&] {
-            for (const saved_entry &e : entries_of(kvs, saved.bytes.data(), saved.bytes.size()))
+            for (const saved_entry &e : entries_of(kvs, saved.entries()))
                 kvs.file->write(e.at, e.old, e.len);
         });
         throw;

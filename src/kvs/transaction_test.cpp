@@ -36,6 +36,7 @@ struct test_disk {
     int calls = 0;
     int bad_call = INT_MAX;  // this one fails
     int stop_call = INT_MAX; // this one and all after it fail
+    bool unreadable = false; // for whoever looks whether a commit has died
 
     void touch(size_t from, size_t to) {
         dirty.resize(memory.size() / 4);
@@ -86,6 +87,8 @@ class test_storage : public kvs_storage {
         return disk.memory.data() + at;
     }
     bool peek(uint64_t at, void *to, size_t len) override {
+        if (disk.unreadable)
+            report.fail(KVS_ERR_IO);
         if (at + len > disk.memory.size())
             return false;
         std::copy_n(disk.memory.begin() + at, len, static_cast<uint8_t *>(to));
@@ -300,6 +303,35 @@ TEST_P(kvs_crash, failure_of_any_call) {
         if (HasFailure())
             return;
     }
+}
+
+TEST(kvs_commit, a_lock_needs_a_look) {
+    test_disk disk;
+    kvs_context *kvs = open_on(disk);
+    disk.unreadable = true;
+    EXPECT_EQ(kvs_transaction_start(kvs), -1);
+    EXPECT_EQ(kvs_lockall(kvs), -1);
+    disk.unreadable = false;
+    EXPECT_EQ(kvs_lockall(kvs), 0);
+    kvs_close(kvs);
+}
+
+// A neighbour finds the start of the recovery area through its last word, however full it is.
+TEST(kvs_commit, the_area_keeps_its_last_word) {
+    test_disk disk;
+    kvs_context *kvs = open_on(disk);
+    const auto word = [&](uint64_t at) { return kvs->file->word(at); };
+    std::string value(5000, 'a');
+    put(kvs, "k", value);
+    for (int changed = 4040; changed < 4080; changed++) { // a page is 4096
+        std::fill_n(value.begin(), changed, 'a' + changed % 26);
+        ASSERT_EQ(kvs_transaction_start(kvs), 0);
+        put(kvs, "k", value);
+        ASSERT_EQ(kvs_transaction_commit(kvs), 0);
+        const uint32_t area = word(kvs_format::recovery_word), size = 24 + word(area + 4);
+        ASSERT_EQ(word(area + size - 4), size) << changed;
+    }
+    kvs_close(kvs);
 }
 
 struct kvs_processes : testing::Test {

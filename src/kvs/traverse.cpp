@@ -127,7 +127,7 @@ int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
         while (const kvs_place place = kvs_next_lock(*kvs, cursor)) {
             count++;
             const size_t key_len = place.rec.key_len, data_len = place.rec.data_len;
-            kvs_buffer bytes(key_len + data_len);
+            secret bytes(key_len + data_len);
             const int read = kvs_result([&] {
                 kvs->data().read(place.off + sizeof(record), bytes.data(), key_len + data_len);
             });

@@ -1,6 +1,5 @@
 #include "kvs/util_kvs.h"
 
-#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/signals.h"
@@ -148,15 +147,10 @@ int kvs_read_lock_bystring_with_timeout(kvs_context *kvs, const char *keystr, un
 
 bool kvs_fetch_uint32_byblob(kvs_context *kvs, KVS_DATA key, uint32_t &value) {
     const std::optional<DATA_BLOB> stored = kvs_fetch(kvs, key);
-    if (!stored || stored->size() != 4)
-        return false;
-    value = get_le32(stored->data());
-    return true;
+    return stored && kvs_read_number(*stored, value);
 }
 bool kvs_store_uint32_byblob(kvs_context *kvs, KVS_DATA key, uint32_t value) {
-    uint8_t bytes[4];
-    put_le32(bytes, value);
-    return kvs_store(kvs, key, {bytes, sizeof(bytes)}, KVS_REPLACE) == 0;
+    return kvs_store(kvs, key, kvs_number(value), KVS_REPLACE) == 0;
 }
 int32_t kvs_fetch_int32_byblob(kvs_context *kvs, KVS_DATA key) {
     uint32_t value;
@@ -179,20 +173,16 @@ int kvs_store_int32(kvs_context *kvs, const char *keystr, int32_t value) {
     return kvs_store_int32_byblob(kvs, string_term_kvs_data(keystr), value);
 }
 
-// Whether the key was there is known from the parser having run.
+// An absent key leaves the caller's value, and that is the one to start from.
 bool kvs_change_uint32_atomic(kvs_context *kvs, const char *keystr, uint32_t &old_value,
                               uint32_t change) {
     const KVS_DATA key = string_term_kvs_data(keystr);
     if (kvs_chainlock(kvs, key) != 0)
         return false;
-    uint32_t value = old_value;
     const int result = kvs_parse_record(kvs, key, [&](KVS_DATA, KVS_DATA stored) {
-        if (stored.dsize != 4)
-            return -1;
-        old_value = value = get_le32(stored.dptr);
-        return 0;
+        return kvs_read_number(stored, old_value) ? 0 : -1;
     });
-    const bool changed = result == 0 && kvs_store_uint32_byblob(kvs, key, value + change);
+    const bool changed = result == 0 && kvs_store_uint32_byblob(kvs, key, old_value + change);
     kvs_chainunlock(kvs, key);
     return changed;
 }

@@ -2,6 +2,7 @@
 // numbers, single-operation transactions, locks with a time limit.
 #pragma once
 
+#include "base/bytes.h"
 #include "base/hmem.h"
 #include "base/ntstatus.h"
 #include "kvs/kvs.h"
@@ -19,6 +20,21 @@ inline KVS_DATA string_term_kvs_data(const char *text) {
 inline KVS_DATA string_term_kvs_data(const std::string &text) {
     return {text.c_str(), text.size() + 1};
 }
+
+// A number as it is stored: 4 bytes, least significant first.
+struct kvs_number {
+    uint8_t bytes[4];
+    explicit kvs_number(uint32_t value) { put_le32(bytes, value); }
+    operator KVS_DATA() const { return {bytes, sizeof(bytes)}; }
+};
+// False for a value that is none.
+template <class Number> bool kvs_read_number(KVS_DATA value, Number &number) {
+    if (value.dsize != 4)
+        return false;
+    number = Number(get_le32(value.dptr));
+    return true;
+}
+
 int kvs_data_cmp(KVS_DATA a, KVS_DATA b);
 bool kvs_data_equal(KVS_DATA a, KVS_DATA b);
 
@@ -59,7 +75,7 @@ int kvs_chainlock_with_timeout(kvs_context *kvs, KVS_DATA key, unsigned seconds)
 int kvs_lock_bystring_with_timeout(kvs_context *kvs, const char *keystr, unsigned seconds);
 int kvs_read_lock_bystring_with_timeout(kvs_context *kvs, const char *keystr, unsigned seconds);
 
-// Numbers are 4 bytes, least significant first. A signed -1 cannot be told from an absent one.
+// A signed -1 cannot be told from an absent one.
 int32_t kvs_fetch_int32_byblob(kvs_context *kvs, KVS_DATA key);
 int32_t kvs_fetch_int32(kvs_context *kvs, const char *keystr);
 int kvs_store_int32_byblob(kvs_context *kvs, KVS_DATA key, int32_t value);
