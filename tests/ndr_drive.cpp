@@ -7,9 +7,9 @@
 #include "base/debug.h"
 #include "base/encode.h"
 #include "ndr/drsblobs.h"
+#include "ndr/drsuapi.h"
 #include "ndr/eventlog.h"
 #include "ndr/named_pipe_auth.h"
-#include "ndr/ndr_compression.h"
 #include "ndr/notify.h"
 #include "ndr/rpc_hdr.h"
 #include "ndr/samr.h"
@@ -119,7 +119,8 @@ const std::map<std::string, runner> records = {
                     X(notify_array) X(notify_entry_array) X(notify_event) X(eventlog_Record_kvs)
                         X(ENUM_SERVICE_STATUSW) X(AuthenticationInformation) X(trustAuthInOutBlob)
                             X(trustCurrentPasswords) X(trustDomainPasswords) X(xattr_DosInfo)
-                                X(xattr_NTACL_Info) NDR_XATTR_RECORDS(X)
+                                X(xattr_NTACL_Info) NDR_XATTR_RECORDS(X) NDR_DRSUAPI_RECORDS(X)
+                                    X(drsuapi_DsGetNCChangesCompressedCtr)
 #undef X
 };
 
