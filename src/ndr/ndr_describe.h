@@ -30,6 +30,7 @@
 //     ndr_flags                         flags around all of it
 //     ndr_conformance(r)                the count of an array at its end, sent ahead of the record
 //     ndr_pulled(ndr, start, r)         runs after the in-line part was read
+//     ndr_no_trailer                    no padding behind it in the 64-bit syntax
 //
 // Unions have one member per arm, ndr(v, r, level) and ndr_level: how the level travels, or
 // nullptr. Calls have opnum, ndr_in(v, r) and ndr_out(v, r). Records must stay where they are while
@@ -641,7 +642,8 @@ template <class T> void ndr_put(ndr_push &n, int pass, const T &r) {
         ndr_must(ndr_push_align(n, T::ndr_align));
         ndr_push_visitor v(n, NDR_DO_SCALARS);
         T::ndr(v, r);
-        ndr_must(ndr_push_trailer_align(n, T::ndr_align));
+        if constexpr (!requires { T::ndr_no_trailer; })
+            ndr_must(ndr_push_trailer_align(n, T::ndr_align));
     }
     if (pass & NDR_DO_BUFFERS) {
         ndr_push_visitor v(n, NDR_DO_BUFFERS);
@@ -676,7 +678,8 @@ template <class T> void ndr_get(ndr_pull &n, int pass, T &r) {
         T::ndr(v, r);
         if constexpr (requires { T::ndr_conformance(r); })
             ndr_must(ndr_check_array_size(n, &r, T::ndr_conformance(r)));
-        ndr_must(ndr_pull_trailer_align(n, T::ndr_align));
+        if constexpr (!requires { T::ndr_no_trailer; })
+            ndr_must(ndr_pull_trailer_align(n, T::ndr_align));
         if constexpr (requires { T::ndr_pulled(n, start, r); })
             T::ndr_pulled(n, start, r);
     }

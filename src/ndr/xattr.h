@@ -124,6 +124,7 @@ struct xattr_DOSATTRIB {
 
     static constexpr auto ndr_name = "xattr_DOSATTRIB";
     static constexpr uint32_t ndr_align = 4;
+    static constexpr bool ndr_no_trailer = true; // the end of the text is the end of the record
     static void ndr(auto &v, auto &r) {
         if (!v.scalars())
             return;
