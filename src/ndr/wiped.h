@@ -5,7 +5,10 @@
 #include <cstring>
 #include <vector>
 
-inline void wipe(std::vector<uint8_t> &bytes) { explicit_bzero(bytes.data(), bytes.size()); }
+inline void wipe(std::vector<uint8_t> &bytes) {
+    if (!bytes.empty())
+        explicit_bzero(bytes.data(), bytes.size());
+}
 
 // resize() for them: memory that is given back is wiped first.
 inline void resize_wiped(std::vector<uint8_t> &bytes, size_t size) {
