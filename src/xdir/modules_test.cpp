@@ -20,7 +20,7 @@ struct modules_test : store_test {
     };
     static answer search(connection &dir, xdir_control control, const char *shown = "cn",
                          const char *filter = "(cn=*)", const char *base = nullptr,
-                         int scope = XDIR_SCOPE_SUBTREE) {
+                         int scope = XDIR_SCOPE_SUBTREE, int answer_to_entries = 0) {
         answer answer;
         bool done = false;
         HMEM_CTX *ctx = hmem_new(nullptr);
@@ -36,7 +36,7 @@ struct modules_test : store_test {
                           done |= reply->type == XDIR_REPLY_DONE;
                           if (reply->type == XDIR_REPLY_DONE)
                               answer.controls = reply->controls;
-                          return 0;
+                          return reply->type == XDIR_REPLY_ENTRY ? answer_to_entries : 0;
                       }),
                   0);
         xdir_set_timeout(*dir.context, request, 0);
@@ -140,6 +140,11 @@ TEST_F(modules_test, paged_results) {
     EXPECT_EQ(page(2, "1").code, 53);
     EXPECT_EQ(left(page(1, "2")), "0/2"); // filled exactly: the cookie comes, but serves no more
     EXPECT_EQ(page(1, "2").code, 53);
+    answer ended = search(dir, {XDIR_CONTROL_PAGED_RESULTS, true, xdir_paged_control{3, ""}}, "cn",
+                          "(cn=*)", nullptr, XDIR_SCOPE_SUBTREE, 4);
+    EXPECT_EQ(ended.code, 4);
+    EXPECT_EQ(ended.entries.size(), 2u);
+    EXPECT_EQ(page(9, "3").entries.size(), 8u); // what it had not seen waits for it
     answer none = page(0);
     EXPECT_EQ(none.code, 0);
     EXPECT_EQ(none.entries, "");

@@ -34,8 +34,8 @@ struct paged_context : xdir_handle {
     paged_context(xdir_module &module, xdir_callback callback, int size)
         : xdir_handle(module), callback(std::move(callback)), size(size) {}
     xdir_callback callback;
-    int size; // of the page
-    results_store *store = nullptr;
+    int size;           // of the page
+    std::string cookie; // of the store, which another request may empty before this one waits
 
     int deliver(int type, xdir_message msg, std::string referral) {
         xdir_reply reply{type, std::move(msg), std::move(referral), {}};
@@ -45,8 +45,14 @@ struct paged_context : xdir_handle {
 
 } // namespace
 
-static int paged_deliver_page(paged_context &page) {
-    xdir_result &results = page.store->results;
+static results_store *find_store(xdir_module &module, const std::string &cookie) {
+    const auto &stores = static_cast<private_data *>(module.private_data)->stores;
+    auto found = std::find_if(stores.begin(), stores.end(),
+                              [&](const results_store *known) { return known->cookie == cookie; });
+    return found == stores.end() ? nullptr : *found;
+}
+
+static int paged_deliver_page(paged_context &page, xdir_result &results) {
     auto &msgs = results.msgs;
     size_t count = std::min(msgs.size(), size_t(page.size));
     std::vector<xdir_message> entries(std::move_iterator(msgs.begin()),
@@ -63,7 +69,7 @@ static int paged_deliver_page(paged_context &page) {
 
     xdir_paged_control control; // a page that was not filled is the last
     if (count == size_t(page.size))
-        control = {int32_t(msgs.size()), page.store->cookie};
+        control = {int32_t(msgs.size()), page.cookie};
     xdir_reply done{XDIR_REPLY_DONE, {}, "", results.controls};
     done.controls.push_back({XDIR_CONTROL_PAGED_RESULTS, false, control});
     return page.done(page.callback(page.module.context, &done));
@@ -73,19 +79,22 @@ static int paged_wait(xdir_handle &handle, int type) {
     auto &page = static_cast<paged_context &>(handle);
     if (page.state == XDIR_STATE_DONE)
         return page.status;
+    results_store *store = find_store(page.module, page.cookie);
+    if (!store)
+        return page.done(XDIR_UNWILLING_TO_PERFORM);
     page.state = XDIR_STATE_PENDING;
-    const xdir_handle *search = page.store->search->handle;
+    xdir_handle *search = store->search->handle;
     auto running = [&] { return search && search->state != XDIR_STATE_DONE; };
     int code;
     do
-        code = xdir_wait(page.store->search->handle, type);
+        code = xdir_wait(search, type);
     while (code == XDIR_SUCCESS && running() && type == XDIR_WAIT_ALL);
-    if (code == XDIR_SUCCESS && running() && page.store->results.msgs.size() < size_t(page.size))
+    if (code == XDIR_SUCCESS && running() && store->results.msgs.size() < size_t(page.size))
         return XDIR_SUCCESS;
     bool failed = code != XDIR_SUCCESS;
-    code = failed ? page.done(code) : paged_deliver_page(page);
-    if (failed || page.store->results.msgs.empty())
-        hmem_free(std::exchange(page.store, nullptr));
+    code = failed ? page.done(code) : paged_deliver_page(page, store->results);
+    if (failed || store->results.msgs.empty())
+        hmem_free(store);
     return code;
 }
 
@@ -125,15 +134,8 @@ static int paged_search(xdir_module &module, struct xdir_request &request) {
         return XDIR_PROTOCOL_ERROR;
 
     results_store *store = nullptr;
-    if (!wanted->cookie.empty()) {
-        auto &stores = static_cast<private_data *>(module.private_data)->stores;
-        auto found = std::find_if(stores.begin(), stores.end(), [&](const results_store *known) {
-            return known->cookie == wanted->cookie;
-        });
-        if (found == stores.end())
-            return XDIR_UNWILLING_TO_PERFORM;
-        store = *found;
-    }
+    if (!wanted->cookie.empty() && !(store = find_store(module, wanted->cookie)))
+        return XDIR_UNWILLING_TO_PERFORM;
     auto *page = hmem_make<paged_context>(&request, module, request.callback, wanted->size);
     if (wanted->size <= 0) { // the caller has seen enough
         hmem_free(store);
@@ -143,9 +145,10 @@ static int paged_search(xdir_module &module, struct xdir_request &request) {
     int code = XDIR_SUCCESS;
     if (!store)
         store = start_search(module, request, *control, code);
-    page->store = store;
-    if (store)
+    if (store) {
+        page->cookie = store->cookie;
         request.handle = page;
+    }
     return code;
 }
 
