@@ -14,6 +14,7 @@
 #include "passdb/samu.h"
 
 struct evhub_context;
+struct pdb_domain_info; // for backends that keep a whole domain; none here does
 struct trustdom_info;
 
 inline constexpr int PASSDB_INTERFACE_VERSION = 19;
@@ -26,6 +27,7 @@ struct pdb_methods {
     std::string name;
     virtual ~pdb_methods() = default;
 
+    virtual pdb_domain_info *get_domain_info() { return nullptr; }
     virtual NTSTATUS getsampwnam(samu *user, const std::string &name);
     virtual NTSTATUS getsampwsid(samu *user, const dom_sid &sid);
     virtual NTSTATUS create_user(const std::string &name, uint32_t acct_ctrl, uint32_t &rid);
@@ -138,6 +140,7 @@ bool pdb_new_rid(uint32_t &rid); // one that no account and no group uses
 bool guest_user_info(samu *user);
 
 // The rest hands its arguments to the backend.
+inline pdb_domain_info *pdb_get_domain_info() { return pdb_get_methods()->get_domain_info(); }
 inline NTSTATUS pdb_create_user(const std::string &name, uint32_t acct_ctrl, uint32_t &rid) {
     return pdb_get_methods()->create_user(name, acct_ctrl, rid);
 }
