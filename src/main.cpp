@@ -1,3 +1,4 @@
+#include <cstdio>
 #include <new>
 
 #include "base/fault.h"
@@ -7,6 +8,7 @@ int main(int argc, char **argv) {
     try {
         return credtable_main(argc, argv);
     } catch (const std::bad_alloc &) {
+        fputs("credtable: out of memory\n", stderr);
         smb_panic("out of memory");
     }
 }

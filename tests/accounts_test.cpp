@@ -285,13 +285,19 @@ TEST_F(Accounts, ManyAtOnceOnAnEmptySystem) {
     EXPECT_EQ(accounts().size(), users.size());
 }
 
+// For hours, with other moments in each round: --gtest_filter=*:KilledAtAnyMoment --gtest_shuffle
+// --gtest_repeat=-1
 TEST_F(Accounts, KilledAtAnyMoment) {
-    std::mt19937 random(4711);
+    ASSERT_EQ(run("-D 0 -s -a " + users[0]), 0) << err;
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_EQ(run("-D 0 -s " + users[0]), 0) << err;
+    const auto change = std::chrono::steady_clock::now() - begin;
+    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
     std::vector<std::string> reported;
     for (int round = 0; round < 6; round++)
         for (const auto &user : users) {
             const pid_t pid = start("-D 0 -s -a " + user, user);
-            std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+            std::this_thread::sleep_for(random() % 2000 * change / 1000);
             kill(pid, SIGKILL);
             wait_for(pid);
             if (!content(T + "/out-" + user).empty())

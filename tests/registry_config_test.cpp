@@ -60,6 +60,8 @@ TEST_F(RegistryConfig, IsIncluded) {
 
 TEST_F(RegistryConfig, AForeignFileStaysAsItIs) {
     std::ofstream(dir + "/registry.kvs") << "a line of text\n";
-    EXPECT_EQ(run("-w x"), "1: Can't load " + dir + "/lan.conf - run cfgcheck to debug it\n");
+    const std::string answer = run("-w x");
+    EXPECT_TRUE(answer.starts_with("1: regdb_init: Failed to open registry " + dir)) << answer;
+    EXPECT_TRUE(answer.ends_with("Can't load " + dir + "/lan.conf - run cfgcheck to debug it\n"));
     EXPECT_EQ(content(dir + "/registry.kvs"), "a line of text\n");
 }

@@ -19,7 +19,7 @@ bool redirect(int from, int to, const char *name) {
 }
 
 [[noreturn]] void run(const std::vector<char *> &argv, const child_options &options) {
-    for (int number : {SIGPIPE, SIGALRM}) // ignored by us; a program would inherit that
+    for (int number : {SIGPIPE, SIGALRM, SIGXFSZ}) // ignored by us; a program would inherit that
         signal(number, SIG_DFL);
     if (!redirect(options.in, STDIN_FILENO, "stdin") ||
         !redirect(options.out, STDOUT_FILENO, "stdout"))

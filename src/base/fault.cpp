@@ -83,7 +83,7 @@ void report_fatal_signal(int number) {
 
 void fault_configure(fault_settings s) { settings() = std::move(s); }
 
-void smb_panic(const char *reason) {
+static void report_panic(const char *reason) {
     DEBUG(0, "PANIC (pid %llu): %s\n", static_cast<unsigned long long>(sys_getpid()), reason);
     log_stack_trace();
     static bool acting = false; // the action's text may itself end in a panic
@@ -92,7 +92,15 @@ void smb_panic(const char *reason) {
         if (!action.empty())
             run_panic_action(action);
     }
-    dump_core();
+}
+
+void smb_panic(const char *reason) {
+    try {
+        report_panic(reason);
+        dump_core();
+    } catch (const std::bad_alloc &) { // often the reason itself
+        _exit(1);
+    }
 }
 
 void log_stack_trace() {

@@ -19,7 +19,7 @@ constexpr size_t longest = 255;
 volatile sig_atomic_t interrupted = 0;
 
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
-secret read_line_masked(int fd, const sigset_t *mask) {
+std::optional<secret> read_line_masked(int fd, const sigset_t *mask) {
     secret line(longest);
     size_t length = 0;
     while (length < longest) {
@@ -33,7 +33,9 @@ secret read_line_masked(int fd, const sigset_t *mask) {
         ssize_t got = read(fd, next, 1);
         if (got == -1 && errno == EINTR)
             continue;
-        if (got <= 0 || *next == '\n')
+        if (got == -1)
+            return {};
+        if (got == 0 || *next == '\n')
             break;
         length++;
     }
@@ -45,9 +47,9 @@ void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
 
 } // namespace
 
-secret read_line(int fd) { return read_line_masked(fd, nullptr); }
+std::optional<secret> read_line(int fd) { return read_line_masked(fd, nullptr); }
 
-secret rep_getpass(const char *prompt) {
+std::optional<secret> rep_getpass(const char *prompt) {
     // The interrupt is blocked except while the line is awaited: it cannot slip in between the look
     // at the flag and the wait.
     struct sigaction on_interrupt = {};
@@ -70,7 +72,7 @@ secret rep_getpass(const char *prompt) {
     }
 
     put(out, prompt);
-    secret password = read_line_masked(in, &before);
+    std::optional<secret> password = read_line_masked(in, &before);
     if (echo_off)
         tcsetattr(in, TCSANOW, &settings);
     put(out, "\n");

@@ -1,11 +1,14 @@
 #pragma once
 // Passwords from a terminal or a descriptor. They go straight into the wiping buffer.
+#include <optional>
+
 #include "base/secret.h"
 
 // One line of at most 255 characters without its newline, read byte by byte, so that nothing behind
 // it is taken. The rest of a longer line is the next reading; the end of input gives an empty one.
-secret read_line(int fd);
+// None: the descriptor cannot be read.
+std::optional<secret> read_line(int fd);
 
 // Prompts on the terminal and reads without echo; without a terminal, prompts on standard error and
 // reads standard input. An interrupt ends the process with status 1.
-secret rep_getpass(const char *prompt);
+std::optional<secret> rep_getpass(const char *prompt);

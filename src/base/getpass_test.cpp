@@ -19,8 +19,9 @@ TEST(GetpassTest, LinesOfADescriptor) {
     for (const std::string &line :
          {std::string("first"), std::string(255, 'x'), std::string(45, 'x'), std::string(),
           std::string("last"), std::string()})
-        EXPECT_EQ(line, read_line(ends[0]).text());
+        EXPECT_EQ(line, read_line(ends[0])->text());
     close(ends[0]);
+    EXPECT_FALSE(read_line(ends[0])); // a failure is not the empty password
 }
 
 TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
@@ -33,7 +34,7 @@ TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
         setsid(); // leaves the terminal behind
         dup2(in[0], STDIN_FILENO);
         dup2(out[1], STDERR_FILENO);
-        _exit(rep_getpass("Old password:").text() == "geheim" ? 0 : 1);
+        _exit(rep_getpass("Old password:")->text() == "geheim" ? 0 : 1);
     }
     int status;
     waitpid(child, &status, 0);
@@ -52,7 +53,7 @@ class TerminalTest : public testing::Test {
         child_ = forkpty(&master_, nullptr, nullptr, nullptr);
         ASSERT_NE(-1, child_);
         if (child_ == 0) {
-            secret password = rep_getpass("Old password:");
+            secret password = *rep_getpass("Old password:");
             termios settings;
             tcgetattr(STDIN_FILENO, &settings);
             _exit(password.text() == "geheim" && settings.c_lflag & ECHO ? 42 : 43);

@@ -256,7 +256,9 @@ void close_low_fds(bool stderr_too) {
 
 bool fill_low_fds() {
     for (int fd = 0; fd <= STDERR_FILENO; fd++) {
-        if (fcntl(fd, F_GETFD) == -1 && open("/dev/null", O_RDWR) != fd)
+        const int flags =
+            fd == STDIN_FILENO ? O_WRONLY : O_RDWR; // a closed input is not an empty one
+        if (fcntl(fd, F_GETFD) == -1 && open("/dev/null", flags) != fd)
             return false;
     }
     return true;

@@ -1,5 +1,8 @@
 #include "dbwrap/dbwrap.h"
 
+#include <cerrno>
+#include <cstring>
+
 #include "base/frame.h"
 
 int db_context::fetch(KVS_DATA key, std::optional<DATA_BLOB> &value) {
@@ -25,6 +28,10 @@ db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_
 }
 
 bool db_is_local(const char *) { return true; }
+
+std::string db_open_error() {
+    return errno == EIO ? "damaged, or not a database" : strerror(errno);
+}
 
 std::optional<DATA_BLOB> dbwrap_fetch(db_context *db, KVS_DATA key) {
     std::optional<DATA_BLOB> value;

@@ -57,6 +57,7 @@ db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_
 db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
                         int open_flags, mode_t mode); // the one backend for files
 bool db_is_local(const char *name);
+std::string db_open_error(); // why opening has just failed
 
 // A database in memory, in the order of its keys.
 db_context *db_open_rbt(HMEM_CTX *mem_ctx);

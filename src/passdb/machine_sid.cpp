@@ -64,12 +64,16 @@ static std::optional<dom_sid> pdb_generate_sam_sid(const std::string &legacy_fil
     return stored ? std::optional(sid) : std::nullopt;
 }
 
-dom_sid get_global_sam_sid() {
+std::optional<dom_sid> find_global_sam_sid(const char *&failure) {
     if (global_sam_sid)
-        return *global_sam_sid;
+        return global_sam_sid;
+    const auto fail = [&](const char *what) {
+        failure = what;
+        return std::nullopt;
+    };
     db_context *db = secrets_db_ctx();
     if (!db)
-        smb_panic("could not open secrets db");
+        return fail("could not open secrets db");
 
     std::string legacy_file = lp_private_dir() + "/MACHINE.SID";
     bool from_legacy_file = false;
@@ -77,16 +81,24 @@ dom_sid get_global_sam_sid() {
     { // Of two processes on a new system, the second finds what the first has stored.
         db_transaction transaction(*db, "could not cancel transaction on secrets db");
         if (!transaction.started())
-            smb_panic("could not start transaction on secrets db");
+            return fail("could not start transaction on secrets db");
         sid = pdb_generate_sam_sid(legacy_file, from_legacy_file);
         if (sid && !transaction.commit())
-            smb_panic("could not start commit secrets db");
+            return fail("could not start commit secrets db");
     }
     if (!sid)
-        smb_panic("could not generate a machine SID");
+        return fail("could not generate a machine SID");
     if (from_legacy_file)
         unlink(legacy_file.c_str()); // only now is the SID safe elsewhere
     global_sam_sid = sid;
+    return sid;
+}
+
+dom_sid get_global_sam_sid() {
+    const char *failure;
+    const auto sid = find_global_sam_sid(failure);
+    if (!sid)
+        smb_panic(failure);
     return *sid;
 }
 

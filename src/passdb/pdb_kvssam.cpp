@@ -67,9 +67,11 @@ bool kvssam_methods::open(const char *operation) {
         PASSDB_LOG(4, "kvssam_open: successfully opened %s\n", path.c_str());
         return true;
     }
-    if (!version)
+    if (!version) {
+        const std::string why = db ? "version cannot be read" : db_open_error();
         PASSDB_LOG(0, "kvssam_open: Failed to open/create KVS passwd [%s]\n", path.c_str());
-    else if (*version > KVSSAM_VERSION)
+        DEBUG_MORE(0, " %s\n", why.c_str());
+    } else if (*version > KVSSAM_VERSION)
         PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", *version);
     hmem_free(db);
     db = nullptr;

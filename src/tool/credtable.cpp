@@ -67,15 +67,18 @@ static std::string trust_account_name(const std::string &name) {
 }
 
 static int process_root(tool_services &services, options &o) {
-    services.secrets_init();
-    if (o.flags & PWFLAG_DIRECTORY_ADMIN_PW)
+    const bool directory_password = o.flags & PWFLAG_DIRECTORY_ADMIN_PW;
+    if (!services.secrets_init() && !directory_password)
+        return fail("Can't open " + lp_private_dir() + "/secrets.kvs: " + db_open_error() + "\n");
+    if (directory_password)
         return store_directory_password(services, o);
 
     if (!services.initialize_password_db()) {
         DEBUG(0, "Failed to open passdb!\n");
         return 1;
     }
-    services.get_global_sam_sid();
+    if (const char *failure = services.get_global_sam_sid())
+        return fail("No machine SID: " + std::string(failure) + "\n");
 
     const bool add = o.flags & PWFLAG_ADD_USER, remove = o.flags & PWFLAG_DELETE_USER;
     if ((add && remove) || ((add || remove) && o.remote))
@@ -102,8 +105,8 @@ static int process_root(tool_services &services, options &o) {
             return fail("Unable to get newpassword.\n");
         o.user = trust_account_name(o.user);
     } else {
-        if (o.remote)
-            old_password = get_pass("Old SMB password:", o.from_stdin);
+        if (o.remote && !(old_password = get_pass("Old SMB password:", o.from_stdin)))
+            return fail("Unable to get old password.\n");
         if (o.flags & PWFLAG_ENABLE_USER) {
             const stored_password stored = services.pdb_get_nt_passwd(o.user);
             if (stored == stored_password::no_account)
@@ -137,13 +140,15 @@ static int process_nonroot(tool_services &services, options &o) {
                     "\n");
     services.load_interfaces();
 
-    const secret old_password = get_pass("Old SMB password:", o.from_stdin);
+    const auto old_password = get_pass("Old SMB password:", o.from_stdin);
+    if (!old_password)
+        return fail("Unable to get old password.\n");
     const auto new_password = prompt_new_password(o.from_stdin);
     if (!new_password)
         return fail("Unable to get new password.\n");
 
     const NTSTATUS status = dispatch_password_change(services, o.remote.value_or("127.0.0.1"),
-                                                     o.user, &old_password, &*new_password, 0);
+                                                     o.user, &*old_password, &*new_password, 0);
     if (status != NT_STATUS_OK)
         return 1;
     say(stdout, "Password changed for user " + o.user + "\n");
@@ -161,7 +166,8 @@ int credtable_main(int argc, char **argv) {
         return fail("credtable must *NOT* be setuid root.\n");
     if (!fill_low_fds())
         return 1;
-    signal(SIGPIPE, SIG_IGN);
+    for (int number : {SIGPIPE, SIGXFSZ}) // the write that fails tells
+        signal(number, SIG_IGN);
     hmem_set_log_fn([](const char *text) { DEBUG(0, "%s", text); });
     hmem_set_abort_fn([](const char *reason) { smb_panic(reason); });
     hmem_frame frame;
@@ -183,8 +189,11 @@ int credtable_main(int argc, char **argv) {
 
     lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
     const std::string config_file = o.config_file.value_or(get_dyn_CONFIGFILE());
-    if (!lp_load(config_file, true, false, false, true))
+    if (!lp_load(config_file, true, false, false, true)) {
+        setup_logging("credtable", true); // again, to show why
+        lp_load(config_file, true, false, false, true);
         return fail("Can't load " + config_file + " - run cfgcheck to debug it\n");
+    }
     if (o.resolve_order)
         lp_set_name_resolve_order(*o.resolve_order);
     dbwrap_configure();

@@ -19,7 +19,7 @@ struct fake_services : tool_services {
 
     bool secrets_init() override { return true; }
     bool initialize_password_db() override { return true; }
-    void get_global_sam_sid() override {}
+    const char *get_global_sam_sid() override { return nullptr; }
     bool secrets_store_ldap_pw(const std::string &dn, const secret &password) override {
         calls += "store " + dn + " " + std::string(password.text());
         return store_works;

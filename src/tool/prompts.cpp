@@ -12,16 +12,18 @@ void say(FILE *out, const std::string &text) {
     fflush(out);
 }
 
-secret stdin_new_passwd() { return read_line(STDIN_FILENO); }
+std::optional<secret> stdin_new_passwd() { return read_line(STDIN_FILENO); }
 
-secret get_pass(const char *prompt, bool from_stdin) {
+std::optional<secret> get_pass(const char *prompt, bool from_stdin) {
     return from_stdin ? stdin_new_passwd() : rep_getpass(prompt);
 }
 
 std::optional<secret> prompt_new_password(bool from_stdin) {
-    const secret first = get_pass("New SMB password:", from_stdin);
-    secret second = get_pass("Retype new SMB password:", from_stdin);
-    if (first == second)
+    const auto first = get_pass("New SMB password:", from_stdin);
+    if (!first)
+        return {};
+    auto second = get_pass("Retype new SMB password:", from_stdin);
+    if (!second || first == second)
         return second;
     say(stderr, "Mismatch - password unchanged.\n");
     return {};

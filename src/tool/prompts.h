@@ -11,10 +11,11 @@ class tool_services;
 // A text for the user. Flushed at once: log lines reach the same outputs by another way.
 void say(FILE *out, const std::string &text);
 
-secret stdin_new_passwd();
-secret get_pass(const char *prompt, bool from_stdin);
+// None: the input cannot be read.
+std::optional<secret> stdin_new_passwd();
+std::optional<secret> get_pass(const char *prompt, bool from_stdin);
 
-// Read twice; none when the two readings differ, which has been reported then.
+// Read twice; none when a reading fails or the two differ, which has been reported then.
 std::optional<secret> prompt_new_password(bool from_stdin);
 
 // Changes the password on `machine`, or here when there is none, and prints what comes back.

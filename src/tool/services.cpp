@@ -15,7 +15,11 @@ bool tool_services::secrets_store_ldap_pw(const std::string &dn, const secret &p
 
 bool tool_services::initialize_password_db() { return ::initialize_password_db(false, nullptr); }
 
-void tool_services::get_global_sam_sid() { (void)::get_global_sam_sid(); }
+const char *tool_services::get_global_sam_sid() {
+    const char *failure = nullptr;
+    (void)find_global_sam_sid(failure);
+    return failure;
+}
 
 stored_password tool_services::pdb_get_nt_passwd(const std::string &user) {
     hmem_frame frame;

@@ -14,7 +14,8 @@ class tool_services {
     virtual bool secrets_init();
     virtual bool secrets_store_ldap_pw(const std::string &dn, const secret &password);
     virtual bool initialize_password_db();
-    virtual void get_global_sam_sid(); // creates the SID where it is missing
+    virtual const char *
+    get_global_sam_sid(); // creates it where it is missing; null, or what failed
     virtual stored_password pdb_get_nt_passwd(const std::string &user);
 
     // Texts come back in `error` and `message`; an empty one is none.
