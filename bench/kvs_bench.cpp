@@ -188,8 +188,11 @@ class bench {
                 free(found.dptr);
             }
         });
-        report("fetch", median_of_five(count, ours), median_of_five(count, [&] { lmdb(nullptr); }),
-               gdbm_time);
+        const double lmdb_time = median_of_five(count, [&] { lmdb(nullptr); });
+        report("fetch", median_of_five(count, ours), lmdb_time, gdbm_time);
+        // What no fetch can be faster than.
+        report("  its two lock calls alone", median_of_five(count, [&] { lock_calls(count); }),
+               lmdb_time, gdbm_time);
         must(kvs_lockall_read(kvs) == 0, "kvs_lockall_read");
         const double locked = median_of_five(count, ours);
         kvs_unlockall_read(kvs);
@@ -197,6 +200,17 @@ class bench {
         report("fetch under one lock", locked, median_of_five(count, [&] { lmdb(txn); }),
                gdbm_time);
         mdb_txn_abort(txn);
+    }
+
+    void lock_calls(int count) {
+        struct flock byte {};
+        byte.l_start = 168;
+        byte.l_len = 1;
+        for (int i = 0; i < count; i++)
+            for (short type : {F_RDLCK, F_UNLCK}) {
+                byte.l_type = type;
+                must(fcntl(kvs_fd(kvs), F_SETLKW, &byte) == 0, "fcntl");
+            }
     }
 
     void stores() {

@@ -99,7 +99,8 @@ int kvs_close(kvs_context *kvs);
 // The open handle of the file at this path, or null.
 kvs_context *kvs_find_open(const char *name);
 
-// In a child after fork: take the locks that mark the file as in use. -1 closes the handle.
+// In a child after fork: take the locks that mark the file as in use. After -1 the file is closed,
+// and every operation on the handle fails; kvs_close frees it.
 int kvs_reopen(kvs_context *kvs);
 int kvs_reopen_all(bool parent_longlived);
 

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 using namespace kvs_format;
 
@@ -267,9 +268,13 @@ static int reopen(kvs_context *kvs, bool active) {
         return 0;
     else
         kvs->report.log(KVS_DEBUG_FATAL, "kvs_reopen: failed to obtain active lock\n");
-    if (kvs->transaction) // it is the parent's: nothing of it may reach the file
-        kvs->transaction.reset();
-    kvs_close(kvs);
+    // Locks and transaction are the parent's: nothing of them may reach the file. The handle stays
+    // as an empty one, for it may have several owners.
+    kvs->transaction.reset();
+    kvs->chains.clear();
+    kvs->allrecord_count = kvs->transaction_lock_count = 0;
+    kvs->file = std::make_unique<kvs_memory>(kvs->report);
+    close(std::exchange(kvs->fd, -1));
     return -1;
 }
 

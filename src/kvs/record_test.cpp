@@ -223,6 +223,21 @@ TEST_F(kvs_opening, twice_in_a_process) {
     kvs_close(kvs);
 }
 
+// What the parent has locked or begun is not the child's.
+TEST_F(kvs_opening, reopened_with_locks_held) {
+    const std::string_view key = "k";
+    for (bool in_transaction : {false, true}) {
+        kvs_context *kvs = open();
+        EXPECT_EQ(kvs_reopen(kvs), 0);
+        ASSERT_EQ(in_transaction ? kvs_transaction_start(kvs) : kvs_chainlock(kvs, key), 0);
+        EXPECT_EQ(kvs_reopen(kvs), -1);
+        EXPECT_EQ(kvs_store(kvs, key, blob("v"), 0), -1);
+        EXPECT_FALSE(kvs_fetch(kvs, key));
+        EXPECT_NE(kvs_error(kvs), KVS_ERR_NOEXIST);
+        EXPECT_EQ(kvs_close(kvs), 0);
+    }
+}
+
 TEST_F(kvs_opening, read_only) {
     kvs_context *kvs = open();
     ASSERT_EQ(kvs_store(kvs, std::string_view("k"), blob("v"), 0), 0);

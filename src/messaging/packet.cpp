@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <poll.h>
 #include <sys/ioctl.h>
@@ -53,8 +54,8 @@ NTSTATUS packet_fd_read(packet_context *ctx) {
 
 NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout) {
     pollfd wanted{ctx->fd, POLLIN, 0};
-    const int ready =
-        poll(&wanted, 1, timeout ? int(timeout->tv_sec * 1000 + timeout->tv_usec / 1000) : -1);
+    const int64_t wait = timeout ? timeout->tv_sec * 1000 + (timeout->tv_usec + 999) / 1000 : -1;
+    const int ready = poll(&wanted, 1, int(std::min<int64_t>(wait, INT_MAX)));
     if (ready < 0)
         return failed(10, "select returned");
     if (ready == 0) {
