@@ -1,7 +1,6 @@
 // Reading and updating one account among 10,000 accounts and among 10: the first should take at
 // most 3 times as long.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -10,6 +9,7 @@
 
 #include "base/frame.h"
 #include "base/sys_accounts.h"
+#include "bench/measure.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/local_domain.h"
@@ -42,18 +42,17 @@ static void fill(const std::string &path, int accounts) {
 static double microseconds(const std::string &user, int round) {
     hmem_frame frame;
     pdb_getsampwnam(samu_new(frame), user); // opens the file
-    const auto start = std::chrono::steady_clock::now();
-    samu *sam = samu_new(frame);
-    if (!pdb_getsampwnam(sam, user) ||
-        !pdb_set_plaintext_passwd(sam, secret("Password" + std::to_string(round))) ||
-        !NT_STATUS_IS_OK(pdb_update_sam_account(sam)))
-        exit(1);
-    return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
-        .count();
+    return 1e6 * seconds([&] {
+               samu *sam = samu_new(frame);
+               if (!pdb_getsampwnam(sam, user) ||
+                   !pdb_set_plaintext_passwd(sam, secret("Password" + std::to_string(round))) ||
+                   !NT_STATUS_IS_OK(pdb_update_sam_account(sam)))
+                   exit(1);
+           });
 }
 
 int main() {
-    char pattern[] = "/tmp/accounts-bench-XXXXXX";
+    char pattern[] = "/tmp/bench-accounts-XXXXXX";
     const std::string root = mkdtemp(pattern);
     for (const char *name : {"private dir", "lock directory", "state directory", "cache directory"})
         lp_do_parameter(-1, name, root);

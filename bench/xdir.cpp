@@ -1,24 +1,18 @@
 // What the indexes of the directory database are worth, as two ratios.
 #include "xdir/xdir.h"
+#include "bench/measure.h"
 
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 
-static std::string directory = "/tmp/xdir_bench.XXXXXX";
+static std::string directory = "/tmp/bench-xdir-XXXXXX";
 
 static void check(int code, const char *what) {
     if (code == XDIR_SUCCESS)
         return;
-    fprintf(stderr, "xdir_bench: %s: %s\n", what, xdir_strerror(code));
+    fprintf(stderr, "%s: %s\n", what, xdir_strerror(code));
     std::filesystem::remove_all(directory);
     exit(1);
-}
-
-static double seconds(const std::function<void()> &work) {
-    auto begin = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
 // A new file with that many groups. All have the same comment.

@@ -1,8 +1,8 @@
 // How long it takes to look for a key, by the number of its neighbours.
+#include "bench/measure.h"
 #include "config/loadparm.h"
 #include "registry/reg_init.h"
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -11,13 +11,13 @@
 static double seconds_for_each(const std::string &key, int subkeys) {
     constexpr int lookups = 200000;
     int found = 0;
-    const auto begin = std::chrono::steady_clock::now();
-    for (int i = 0; i < lookups; i++)
-        found += regdb_key_exists(key + "\\k" + std::to_string(i % (2 * subkeys)));
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+    const double time = seconds([&] {
+        for (int i = 0; i < lookups; i++)
+            found += regdb_key_exists(key + "\\k" + std::to_string(i % (2 * subkeys)));
+    });
     if (found != lookups / 2)
         abort();
-    return time.count() / lookups;
+    return time / lookups;
 }
 
 int main() {

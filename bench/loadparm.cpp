@@ -1,23 +1,12 @@
 // How long it takes to load a configuration, against reading the same file without looking at it.
-#include "base/params.h"
 #include "config/loadparm.h"
+#include "base/params.h"
+#include "bench/measure.h"
 #include "config/loadparm_services.h"
 
-#include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <unistd.h>
-
-template <class WORK> static double best_seconds(WORK work) {
-    double best = 1e9;
-    for (int i = 0; i < 20; i++) {
-        const auto begin = std::chrono::steady_clock::now();
-        work();
-        best = std::min(
-            best, std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
-    }
-    return best;
-}
 
 int main() {
     static constexpr const char *lines[] = {"comment = Some text", "read only = no",

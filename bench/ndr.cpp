@@ -1,23 +1,11 @@
 // What descriptions cost: against code written by hand over the same functions, and with the
 // number of records.
+#include "bench/measure.h"
 #include "ndr/security.h"
 #include "ndr/svcctl.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;
-
-template <class F> static double seconds(F body) { // the best of several runs
-    double best = 1e9;
-    for (int i = 0; i < 15; i++) {
-        auto start = std::chrono::steady_clock::now();
-        body();
-        best = std::min(
-            best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
-}
 
 static void check(ndr_error_code code) {
     if (code != NDR_ERR_SUCCESS) {
@@ -85,7 +73,7 @@ static ndr_error_code pull_by_hand(ndr_pull &ndr, int pass, security_descriptor 
 
 template <class Push, class Pull>
 static double descriptor_seconds(const security_descriptor &sd, Push push, Pull pull) {
-    return seconds([&] {
+    return best_seconds([&] {
         for (int i = 0; i < 500; i++) {
             ndr_push out;
             check(push(out, whole, sd));
@@ -104,7 +92,7 @@ static double service_seconds(size_t count) {
         services[i].service_name = "service" + std::to_string(i);
         services[i].display_name = "The service with the number " + std::to_string(i);
     }
-    return seconds([&] {
+    return best_seconds([&] {
         ndr_push out;
         check(ndr_push_ENUM_SERVICE_STATUSW_array(out, services));
         ndr_pull in(ndr_push_blob(out));

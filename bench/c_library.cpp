@@ -1,11 +1,10 @@
-// Ratios against the C library: blocks of memory contexts, texts on their way to the wire, and packets
-// through the event loop.
+// Ratios against the C library: blocks of memory contexts, texts on their way to the wire, and
+// packets through the event loop.
 #include "base/charcnv.h"
 #include "base/frame.h"
 #include "base/hmem.h"
+#include "bench/measure.h"
 #include "evhub/async_sock.h"
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <iconv.h>
@@ -14,21 +13,9 @@
 #include <unistd.h>
 #include <vector>
 
-// The best of several runs, in milliseconds.
-template <class WORK> static double measure(WORK work) {
-    double best = 1e9;
-    for (int run = 0; run < 7; run++) {
-        auto start = std::chrono::steady_clock::now();
-        work();
-        std::chrono::duration<double, std::milli> took = std::chrono::steady_clock::now() - start;
-        best = std::min(best, took.count());
-    }
-    return best;
-}
-
 static void report(const char *what, double ours, double theirs, double limit) {
-    printf("%s: %.2f ms, C library %.2f ms, ratio %.2f (at most %.1f)\n", what, ours, theirs,
-           ours / theirs, limit);
+    printf("%s: %.2f ms, C library %.2f ms, ratio %.2f (at most %.1f)\n", what, ours * 1e3,
+           theirs * 1e3, ours / theirs, limit);
 }
 
 // Exchanges of one packet with a process that sends back what it gets, on the same CPU.
@@ -52,7 +39,7 @@ static void exchange_packets() {
     }
     close(fd[1]);
 
-    double plain = measure([&] {
+    double plain = best_seconds([&] {
         for (int i = 0; i < EXCHANGES; i++)
             if (write(fd[0], packet, sizeof packet) != sizeof packet ||
                 recv(fd[0], packet, sizeof packet, 0) != sizeof packet)
@@ -61,9 +48,11 @@ static void exchange_packets() {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
     evhub_queue *queue = _evhub_queue_create(frame, "outgoing");
-    double loop = measure([&] {
+    double loop = best_seconds([&] {
         const iovec vector{packet, sizeof packet};
-        const auto more = [](std::span<const uint8_t> got) { return ssize_t(sizeof packet - got.size()); };
+        const auto more = [](std::span<const uint8_t> got) {
+            return ssize_t(sizeof packet - got.size());
+        };
         for (int i = 0; i < EXCHANGES; i++) {
             DATA_BLOB answer;
             int err;
@@ -83,7 +72,7 @@ static void exchange_packets() {
 int main() {
     constexpr int CONTEXTS = 1000, BLOCKS = 1000, SIZE = 64;
     std::vector<void *> blocks(CONTEXTS * BLOCKS);
-    double contexts = measure([&] {
+    double contexts = best_seconds([&] {
         std::vector<HMEM_CTX *> all(CONTEXTS);
         for (HMEM_CTX *&context : all) {
             context = hmem_new(nullptr);
@@ -93,7 +82,7 @@ int main() {
         for (HMEM_CTX *context : all)
             hmem_free(context);
     });
-    double heap = measure([&] {
+    double heap = best_seconds([&] {
         for (void *&block : blocks)
             block = malloc(SIZE);
         for (void *block : blocks)
@@ -103,13 +92,13 @@ int main() {
 
     std::string text(1 << 20, 'a');
     std::vector<char> wide(2 * text.size());
-    double conversion = measure([&] {
+    double conversion = best_seconds([&] {
         if (convert_string(CHARSET_UNIX, CHARSET_UTF16LE, text.data(), text.size(), wide.data(),
                            wide.size(), true) != wide.size())
             abort();
     });
     iconv_t descriptor = iconv_open("UTF-16LE", "UTF-8");
-    double library = measure([&] {
+    double library = best_seconds([&] {
         char *in = text.data(), *out = wide.data();
         size_t in_left = text.size(), out_left = wide.size();
         if (iconv(descriptor, &in, &in_left, &out, &out_left) != 0)

@@ -1,9 +1,9 @@
-// kvs_bench [DIRECTORY]: the same work on this engine, LMDB and GDBM. Microseconds for one
+// bench_kvs [DIRECTORY]: the same work on this engine, LMDB and GDBM. Microseconds for one
 // operation, the median of five runs, and how long this engine takes compared with the others.
 #include "kvs/kvs.h"
+#include "bench/measure.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -28,13 +28,8 @@ static void must(bool good, const char *what) {
 
 static double median_of_five(int operations, const work &run) {
     std::vector<double> times;
-    for (int i = 0; i < 5; i++) {
-        const auto start = std::chrono::steady_clock::now();
-        run();
-        const std::chrono::duration<double, std::micro> time =
-            std::chrono::steady_clock::now() - start;
-        times.push_back(time.count() / operations);
-    }
+    for (int i = 0; i < 5; i++)
+        times.push_back(seconds(run) * 1e6 / operations);
     std::sort(times.begin(), times.end());
     return times[2];
 }
@@ -304,7 +299,7 @@ class bench {
 };
 
 int main(int argc, char **argv) {
-    std::string directory = argc > 1 ? argv[1] : "kvs_bench.XXXXXX";
+    std::string directory = argc > 1 ? argv[1] : "bench-kvs-XXXXXX";
     if (argc <= 1)
         must(mkdtemp(directory.data()), "mkdtemp");
     for (int records : {10, 1000, 100000, 1000000})
