@@ -20,7 +20,7 @@ constexpr int NUM_CHARSETS = CHARSET_UNNAMED + 1;
 
 struct converter {
     std::string from, to; // as asked for, also when ASCII had to stand in
-    smb_iconv_t handle;
+    smb_iconv_t handle;   // null until the first use when a side is that of the locale
 };
 
 constinit struct {
@@ -33,11 +33,6 @@ constinit struct {
 constinit struct charset_settings {
     std::string unix_name = "UTF-8", display = "LOCALE", dos = "CP850";
 } settings;
-
-smb_iconv_s &handle(charset_t from, charset_t to) {
-    lazy_initialize_conv();
-    return *state.table[from][to].handle;
-}
 
 bool is_utf16(charset_t charset) {
     return charset == CHARSET_UTF16LE || charset == CHARSET_UTF16BE;
@@ -75,6 +70,38 @@ smb_iconv_t open_converter(charset_t from, charset_t to, std::string from_name,
         return opened;
     DEBUG(0, "init_iconv: Conversion from %s to %s failed", from_name.c_str(), to_name.c_str());
     smb_panic("init_iconv: conv_handle initialization failed");
+}
+
+// The charset of the locale is asked for late: the C library reads a dozen files for it, and most
+// texts for the display are ASCII.
+constexpr std::string_view locale_name = "LOCALE";
+
+std::string configured_name(charset_t charset) {
+    auto named = [](const std::string &name) { return name.empty() ? "ASCII" : name; };
+    switch (charset) {
+    case CHARSET_UTF16LE:
+        return "UTF-16LE";
+    case CHARSET_UNIX:
+        return named(settings.unix_name);
+    case CHARSET_DISPLAY:
+        return named(settings.display);
+    case CHARSET_DOS:
+        return named(settings.dos);
+    case CHARSET_UTF8:
+        return "UTF8";
+    case CHARSET_UTF16BE:
+        return "UTF-16BE";
+    default:
+        return "ASCII";
+    }
+}
+
+smb_iconv_s &handle(charset_t from, charset_t to) {
+    lazy_initialize_conv();
+    smb_iconv_t &opened = state.table[from][to].handle;
+    if (!opened)
+        opened = open_converter(from, to, charset_name(from), charset_name(to));
+    return *opened;
 }
 
 struct cursor {
@@ -255,25 +282,8 @@ void set_charsets(std::string_view unix_name, std::string_view display, std::str
 }
 
 std::string charset_name(charset_t charset) {
-    auto configured = [](const std::string &name) {
-        return name.empty() ? "ASCII" : name == "LOCALE" ? locale_codeset() : name;
-    };
-    switch (charset) {
-    case CHARSET_UTF16LE:
-        return "UTF-16LE";
-    case CHARSET_UNIX:
-        return configured(settings.unix_name);
-    case CHARSET_DISPLAY:
-        return configured(settings.display);
-    case CHARSET_DOS:
-        return configured(settings.dos);
-    case CHARSET_UTF8:
-        return "UTF8";
-    case CHARSET_UTF16BE:
-        return "UTF-16BE";
-    default:
-        return "ASCII";
-    }
+    const std::string name = configured_name(charset);
+    return name == locale_name ? locale_codeset() : name;
 }
 
 void lazy_initialize_conv() {
@@ -287,15 +297,17 @@ void lazy_initialize_conv() {
 void init_iconv() {
     std::string names[NUM_CHARSETS];
     for (int id = 0; id < NUM_CHARSETS; id++)
-        names[id] = charset_name(charset_t(id));
+        names[id] = configured_name(charset_t(id));
     bool reloaded = false;
     for (int from = 0; from < NUM_CHARSETS; from++)
         for (int to = 0; to < NUM_CHARSETS; to++) {
             converter &entry = state.table[from][to];
-            if (entry.handle && entry.from == names[from] && entry.to == names[to])
+            if (entry.from == names[from] && entry.to == names[to])
                 continue;
-            entry = {names[from], names[to],
-                     open_converter(charset_t(from), charset_t(to), names[from], names[to])};
+            entry = {names[from], names[to], nullptr};
+            if (names[from] != locale_name && names[to] != locale_name)
+                entry.handle =
+                    open_converter(charset_t(from), charset_t(to), names[from], names[to]);
             reloaded = true;
         }
     state.generation += reloaded;

@@ -143,6 +143,26 @@ TEST(Converters, HexEscapes) {
     EXPECT_FALSE(smb_iconv_open("no such charset", "UTF-8"));
 }
 
+// The C library knows the same charset by another name.
+TEST(Converters, CP850IsThatOfTheCLibrary) {
+    auto result = [](const smb_iconv_t &handle, const void *text, size_t size) {
+        auto in = static_cast<const char *>(text);
+        char out[4], *end = out;
+        size_t out_left = sizeof(out);
+        smb_iconv(*handle, &in, &size, &end, &out_left);
+        return std::string(out, end);
+    };
+    smb_iconv_t ours = smb_iconv_open("CP850", "UTF-16LE"),
+                theirs = smb_iconv_open("IBM850", "UTF-16LE");
+    ASSERT_TRUE(ours && theirs);
+    for (unsigned unit = 0; unit < 0x10000; unit++)
+        ASSERT_EQ(result(ours, &unit, 2), result(theirs, &unit, 2)) << unit;
+    ours = smb_iconv_open("UTF-16LE", "CP850");
+    theirs = smb_iconv_open("UTF-16LE", "IBM850");
+    for (unsigned byte = 0; byte < 0x100; byte++)
+        ASSERT_EQ(result(ours, &byte, 1), result(theirs, &byte, 1)) << byte;
+}
+
 // A charset from a module: every unit is the byte behind it in the alphabet.
 TEST(Converters, AsksTheModuleLoaderLast) {
     static std::string asked;

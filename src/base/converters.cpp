@@ -6,6 +6,7 @@
 #include <cstring>
 #include <iconv.h>
 #include <list>
+#include <string_view>
 #include <strings.h>
 
 namespace {
@@ -159,6 +160,39 @@ size_t push_bytes(void *, const char **in, size_t *in_left, char **out, size_t *
     return *in_left ? fail(EINVAL) : 0;
 }
 
+// The upper half of CP850, the DOS charset unless configured otherwise: the C library would have to
+// load two converters for it.
+constexpr std::u16string_view cp850 =
+    u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐"
+    u"└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0";
+
+size_t pull_cp850(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
+    progress at{in, in_left, out, out_left};
+    while (*in_left) {
+        if (*out_left < 2)
+            return fail(E2BIG);
+        const uint8_t byte = uint8_t(**in);
+        put_unit(*out, byte < 0x80 ? byte : cp850[byte - 0x80]);
+        at.advance(1, 2);
+    }
+    return 0;
+}
+
+size_t push_cp850(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
+    progress at{in, in_left, out, out_left};
+    while (*in_left >= 2) {
+        if (!*out_left)
+            return fail(E2BIG);
+        const unsigned unit = unit_at(*in);
+        const size_t place = unit < 0x80 ? 0 : cp850.find(char16_t(unit));
+        if (place == cp850.npos)
+            return fail(EILSEQ);
+        **out = char(unit < 0x80 ? unit : 0x80 + place);
+        at.advance(2, 1);
+    }
+    return *in_left ? fail(EINVAL) : 0;
+}
+
 // "@xxxx" stands for a unit outside ASCII and for '@' itself.
 int hex_digit(char c) {
     if (c >= '0' && c <= '9')
@@ -226,6 +260,7 @@ constexpr charset_functions builtin[] = {
     {"ASCII", pull_bytes, push_bytes<0x7F>},
     {"646", pull_bytes, push_bytes<0x7F>},
     {"ISO-8859-1", pull_bytes, push_bytes<0xFF>},
+    {"CP850", pull_cp850, push_cp850},
     {"UCS2-HEX", pull_ucs2_hex, push_ucs2_hex},
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 // Converters between two character sets named by text. Everything goes through UTF-16LE: a set is
-// described by a pull function (to UTF-16LE) and a push function (from it). Ten sets are built in,
-// the C library serves the others.
+// described by a pull function (to UTF-16LE) and a push function (from it). Eleven sets are built
+// in, the C library serves the others.
 #include "base/ntstatus.h"
 #include <cstddef>
 #include <memory>
