@@ -1,0 +1,68 @@
+// One password change as a whole process, beside saslpasswd2 (package sasl2-bin) on its own account
+// file: should take at most half its time. Run by root; the argument names a directory on the file
+// system to be tried, /tmp otherwise.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+#include "base/child.h"
+#include "base/system.h"
+
+static const int rounds = 40;
+
+// Gives the input to the program, which must succeed; its time in milliseconds.
+static double run(const std::vector<std::string> &argv, const std::string &input) {
+    int ends[2];
+    if (pipe(ends) != 0 || write(ends[1], input.data(), input.size()) != ssize_t(input.size()))
+        exit(1);
+    close(ends[1]);
+    const auto start = std::chrono::steady_clock::now();
+    const int status = wait_child(start_child(argv, {.in = ends[0]}));
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    close(ends[0]);
+    if (status != 0) {
+        fprintf(stderr, "%s failed with wait status %d\n", argv[0].c_str(), status);
+        exit(1);
+    }
+    return time.count();
+}
+
+static double median(std::vector<double> times) {
+    std::nth_element(times.begin(), times.begin() + rounds / 2, times.end());
+    return times[rounds / 2];
+}
+
+int main(int argc, char **argv) {
+    std::string root = std::string(argc > 1 ? argv[1] : "/tmp") + "/password-change-XXXXXX";
+    if (!mkdtemp(root.data())) {
+        perror(root.c_str());
+        return 1;
+    }
+    std::ofstream(root + "/lan.conf")
+        << "[global]\n  private dir = " << root << "\n  lock directory = " << root
+        << "\n  state directory = " << root << "\n  cache directory = " << root << "\n";
+    const std::string tool =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "credtable";
+    std::vector<std::string> ours = {tool, "-c", root + "/lan.conf", "-s", "-a", "games"};
+    std::vector<std::string> theirs = {"/usr/sbin/saslpasswd2", "-p", "-f",
+                                       root + "/sasldb",        "-c", "games"};
+    run(ours, "first\nfirst\n");
+    run(theirs, "first");
+    ours.erase(ours.end() - 2); // the accounts are there now
+    theirs.erase(theirs.end() - 2);
+
+    std::vector<double> our_times, their_times;
+    for (int i = 0; i < rounds; i++) {
+        const std::string password = "Password" + std::to_string(i);
+        our_times.push_back(run(ours, password + "\n" + password + "\n"));
+        their_times.push_back(run(theirs, password));
+    }
+    std::filesystem::remove_all(root);
+    const double our = median(our_times), their = median(their_times);
+    printf("credtable %.1f ms, saslpasswd2 %.1f ms: ratio %.2f\n", our, their, our / their);
+    return our <= their / 2 ? 0 : 1;
+}
