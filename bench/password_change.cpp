@@ -1,6 +1,6 @@
 // One password change as a whole process, beside saslpasswd2 (package sasl2-bin) on its own account
 // file: should take at most half its time. Run by root; the argument names a directory on the file
-// system to be tried, /tmp otherwise.
+// system to be tried, /tmp otherwise. On a busy machine "chrt -f 50" in front gives steadier times.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>

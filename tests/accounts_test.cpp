@@ -217,7 +217,8 @@ TEST_F(Accounts, TextFileManyAtOnce) {
             running.push_back(
                 start("-D 0 -s " + (i % 2 ? option : "-a") + " " + users[i], users[i]));
         for (size_t i = 0; i < users.size(); i++) {
-            EXPECT_EQ(wait_for(running[i]), 0) << content(T + "/out-" + users[i]);
+            EXPECT_EQ(wait_for(running[i]), 0)
+                << content(T + "/out-" + users[i]) << content(T + "/err-" + users[i]);
             if (i % 2) {
                 EXPECT_TRUE(content(T + "/out-" + users[i]).ends_with(answer + users[i] + ".\n"));
             }

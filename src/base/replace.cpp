@@ -206,7 +206,9 @@ std::string fixed_point(double value, int precision) {
     if (!std::isfinite(value))
         return std::isnan(value) ? "nan" : "inf";
     precision = precision < 0 ? 6 : std::min(precision, 9);
-    double whole = std::floor(value), scale = std::pow(10, precision);
+    double whole = std::floor(value), scale = 1;
+    for (int i = 0; i < precision; i++)
+        scale *= 10;
     double fraction = std::floor((value - whole) * scale + 0.5);
     if (fraction >= scale) {
         whole += 1;

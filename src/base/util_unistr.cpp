@@ -14,7 +14,7 @@ constexpr size_t npos = std::u16string_view::npos;
 
 // An entry for every unit, from a file or made here.
 template <class T> struct unit_table {
-    const T *entries = nullptr;
+    const T *entries;
     T made[UNITS];
 
     bool map(const std::string &path) {
@@ -30,9 +30,9 @@ template <class T> struct unit_table {
     }
 };
 
-unit_table<char16_t> upcase, lowcase;
-unit_table<uint8_t> valid; // 0: invalid
-unsigned valid_generation; // of the charsets for which the valid table was made
+constinit unit_table<char16_t> upcase{}, lowcase{};
+constinit unit_table<uint8_t> valid{}; // 0: invalid
+unsigned valid_generation;             // of the charsets for which the valid table was made
 
 // True when the table had to be made: only the letters from first to last have another case.
 bool make_case_table(unit_table<char16_t> &table, const std::string &path, char first, char last,
@@ -86,11 +86,16 @@ void gfree_case_tables() {
     valid.release();
 }
 
+// Most texts are ASCII and leave the tables on the disk.
 char16_t toupper_w(char16_t u) {
+    if (u < 0x80)
+        return toupper_ascii_fast(char(u));
     load_case_tables();
     return upcase.entries[u];
 }
 char16_t tolower_w(char16_t u) {
+    if (u < 0x80)
+        return u >= 'A' && u <= 'Z' ? u + 32 : u;
     load_case_tables();
     return lowcase.entries[u];
 }

@@ -173,7 +173,7 @@ int max_open_files() {
 
 void set_start_values(lp_settings &the) {
     const int time_offset = the.globals.get<int>("time offset"); // outlives every initialisation
-    the.globals = {};
+    the.globals.clear();
     global_values &globals = the.globals;
     globals.get<int>("time offset") = time_offset;
 

@@ -17,7 +17,8 @@ bool equal_parameter(const parm_value &a, const parm_value &b);
 // time; at(row) is for code that walks the table.
 template <parm_class C, size_t N> class parm_values {
   public:
-    parm_values() {
+    parm_values() { clear(); }
+    void clear() {
         for (const parm_struct &row : parm_table)
             if (row.p_class == C)
                 values_[row.slot] = zero(row.type);

@@ -6,29 +6,49 @@
 #include "base/util_unistr.h"
 
 #include <algorithm>
-#include <cctype>
-#include <unordered_map>
+#include <numeric>
 
-// Names that differ in case and white space only have the same key.
-static std::string key_of(std::string_view name) {
-    std::string key;
-    for (unsigned char c : name)
-        if (!isspace(c))
-            key += toupper_ascii_fast(char(c));
-    return key;
+// The next character of a name that counts, or -1 at its end. Names that differ in case and white
+// space only are the same.
+static constexpr int next_char(std::string_view &name) {
+    while (!name.empty()) {
+        const char c = name.front();
+        name.remove_prefix(1);
+        if (c != ' ' && (c < '\t' || c > '\r'))
+            return uint8_t(toupper_ascii_fast(c));
+    }
+    return -1;
 }
+
+static constexpr int compare_names(std::string_view a, std::string_view b) {
+    for (;;) {
+        const int left = next_char(a), right = next_char(b);
+        if (left != right || left < 0)
+            return left - right;
+    }
+}
+
+// The rows in the order of their names; of two with one name the first stands first.
+static constexpr auto rows_by_name = [] {
+    std::array<uint16_t, parm_table.size()> rows;
+    std::iota(rows.begin(), rows.end(), 0);
+    std::sort(rows.begin(), rows.end(), [](uint16_t a, uint16_t b) {
+        const int order = compare_names(parm_table[a].label, parm_table[b].label);
+        return order ? order < 0 : a < b;
+    });
+    return rows;
+}();
 
 // The row of a name, headings included.
 static const parm_struct *map_parameter(std::string_view name) {
-    static const auto rows = [] {
-        std::unordered_map<std::string, const parm_struct *> map;
-        for (const parm_struct &row : parm_table)
-            map.emplace(key_of(row.label), &row);
-        return map;
-    }();
-    if (!name.starts_with('-') || strequal(name, "-valid"))
-        if (auto found = rows.find(key_of(name)); found != rows.end())
-            return found->second;
+    if (!name.starts_with('-') || strequal(name, "-valid")) {
+        auto found = std::lower_bound(rows_by_name.begin(), rows_by_name.end(), name,
+                                      [](uint16_t row, std::string_view name) {
+                                          return compare_names(parm_table[row].label, name) < 0;
+                                      });
+        if (found != rows_by_name.end() && compare_names(parm_table[*found].label, name) == 0)
+            return &parm_table[*found];
+    }
     if (name.find(':') == name.npos)
         DEBUG(1, "Unknown parameter encountered: \"%.*s\"\n", int(name.size()), name.data());
     return nullptr;

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <type_traits>
 
-enum parm_type : int32_t {
+enum parm_type : uint8_t {
     P_BOOL,
     P_BOOLREV, // stores the opposite of its text
     P_CHAR,
@@ -18,9 +18,9 @@ enum parm_type : int32_t {
     P_ENUM,
     P_SEP // a heading of the listings
 };
-enum parm_class : int32_t { P_LOCAL, P_GLOBAL, P_SEPARATOR, P_NONE };
+enum parm_class : uint8_t { P_LOCAL, P_GLOBAL, P_SEPARATOR, P_NONE };
 
-enum : uint32_t {
+enum : uint16_t {
     FLAG_BASIC = 0x1, // the category marks are only listed
     FLAG_SHARE = 0x2,
     FLAG_PRINT = 0x4,
@@ -38,9 +38,9 @@ struct parm_struct {
     const char *label;
     parm_type type;
     parm_class p_class;
-    uint32_t flags;
-    std::span<const enum_list> enums;
+    uint16_t flags;
     int slot; // among the values of its class; -1 for headings. Synonyms share one slot.
+    std::span<const enum_list> enums;
 
     constexpr bool same_storage(const parm_struct &other) const {
         return slot == other.slot && p_class == other.p_class;
@@ -103,9 +103,9 @@ inline constexpr enum_list enum_ldap_deref[] = {
     {0, "never"}, {1, "searching"}, {2, "finding"}, {3, "always"}, {-1, "auto"}};
 
 namespace parm_detail {
-#define HEADING(title) {title, P_SEP, P_SEPARATOR, 0, {}, -1},
-#define PARM(cls, type, label, flags, ...) {label, type, cls, flags, {__VA_ARGS__}, 0},
-#define SAME(cls, type, label, flags, ...) {label, type, cls, flags, {__VA_ARGS__}, 1},
+#define HEADING(title) {title, P_SEP, P_SEPARATOR, 0, -1, {}},
+#define PARM(cls, type, label, flags, ...) {label, type, cls, flags, 0, {__VA_ARGS__}},
+#define SAME(cls, type, label, flags, ...) {label, type, cls, flags, 1, {__VA_ARGS__}},
 inline constexpr parm_struct written[] = {
 #include "config/parameters.def"
 };

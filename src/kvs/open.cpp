@@ -52,6 +52,14 @@ static void flush_directory(const std::string &name) {
     close(fd);
 }
 
+static header new_header(const kvs_storage &file, uint32_t hash_size) {
+    header head{};
+    memcpy(head.magic, magic_text, sizeof(head.magic));
+    head.version = file.ordered(version);
+    head.hash_size = file.ordered(hash_size);
+    return head;
+}
+
 // The header comes last and in one write: a file that was left half-made begins with zeros, and is
 // made anew.
 static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
@@ -62,10 +70,7 @@ static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
     file.grow(data_start(hash_size), 0);
     if (lasting)
         file.flush();
-    header head{};
-    memcpy(head.magic, magic_text, sizeof(head.magic));
-    head.version = file.ordered(version);
-    head.hash_size = file.ordered(hash_size);
+    const header head = new_header(file, hash_size);
     file.write(0, &head, sizeof(head));
     if (lasting) {
         file.flush();
@@ -124,12 +129,25 @@ static void set_open_lock(kvs_context &kvs, int type) {
         }
 }
 
+// As kvs_new_database() leaves a file. Emptying it again would take longer than all else.
+static bool is_new(kvs_context &kvs, uint32_t hash_size) {
+    kvs_storage &file = *kvs.file;
+    file.refresh();
+    std::vector<uint8_t> now(data_start(hash_size)), expected(now.size());
+    if (file.size() != now.size())
+        return false;
+    file.read(0, now.data(), now.size());
+    const header head = new_header(file, hash_size);
+    memcpy(expected.data(), &head, sizeof(head));
+    return now == expected;
+}
+
 // The first user of a clear-if-first file empties it.
-static bool clear_if_first(kvs_context &kvs) {
+static bool clear_if_first(kvs_context &kvs, uint32_t hash_size) {
     if (!(kvs.flags & KVS_CLEAR_IF_FIRST) ||
         kvs_brlock(kvs, active_lock, F_WRLCK, F_SETLK, true, 1) != 0)
         return false;
-    if (ftruncate(kvs.fd, 0) != 0) {
+    if (!is_new(kvs, hash_size) && ftruncate(kvs.fd, 0) != 0) {
         kvs.report.log(KVS_DEBUG_FATAL, "kvs_open_ex: failed to truncate %s: %s\n",
                        kvs.name.c_str(), strerror(errno));
         throw kvs_failure();
@@ -162,7 +180,7 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
 
     for (;;) {
         set_open_lock(kvs, kvs.read_only ? F_RDLCK : F_WRLCK);
-        const bool cleared = clear_if_first(kvs);
+        const bool cleared = clear_if_first(kvs, hash_size);
         errno = 0;
         kvs_attach(kvs, hash_size, (open_flags & O_CREAT) || cleared);
         if (!kvs_needs_recovery(kvs))
