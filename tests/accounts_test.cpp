@@ -64,9 +64,10 @@ class Accounts : public ::testing::Test {
 
     // Starts the tool in the background; its output goes to the files out-NAME and err-NAME.
     pid_t start(const std::string &args, const std::string &name = "") {
-        const std::string command = "printf 'Password\\nPassword\\n' > " + T + "/in && exec " +
-                                    tool + " -c " + T + "/lan.conf " + args + " < " + T + "/in > " +
-                                    T + "/out-" + name + " 2> " + T + "/err-" + name;
+        const std::string in = T + "/in-" + name; // its own: the next start writes while this reads
+        const std::string command = "printf 'Password\\nPassword\\n' > " + in + " && exec " + tool +
+                                    " -c " + T + "/lan.conf " + args + " < " + in + " > " + T +
+                                    "/out-" + name + " 2> " + T + "/err-" + name;
         const pid_t pid = fork();
         if (pid == 0) {
             execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
