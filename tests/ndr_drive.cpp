@@ -120,7 +120,9 @@ const std::map<std::string, runner> records = {
                         X(ENUM_SERVICE_STATUSW) X(AuthenticationInformation) X(trustAuthInOutBlob)
                             X(trustCurrentPasswords) X(trustDomainPasswords) X(xattr_DosInfo)
                                 X(xattr_NTACL_Info) NDR_XATTR_RECORDS(X) NDR_DRSUAPI_RECORDS(X)
-                                    X(drsuapi_DsGetNCChangesCompressedCtr)
+                                    X(drsuapi_DsReplicaObjectListItem)
+                                        X(drsuapi_DsReplicaObjectListItemEx)
+                                            X(drsuapi_DsGetNCChangesCompressedCtr)
 #undef X
 };
 

@@ -15,6 +15,8 @@ template void ndr_show_list(ndr_print &, const char *, const drsuapi_DsReplicaOb
 template void ndr_show_list(ndr_print &, const char *, const drsuapi_DsReplicaObjectListItemEx &);
 
 NDR_DRSUAPI_RECORDS(NDR_BODY)
+NDR_BODY_FUNCTIONS(drsuapi_DsReplicaObjectListItem)
+NDR_BODY_FUNCTIONS(drsuapi_DsReplicaObjectListItemEx)
 NDR_BODY_UNION(drsuapi_DsGetNCChangesCompressedCtr)
 
 // ---- object identifiers

@@ -391,9 +391,8 @@ template <class TS, int ALGORITHM> struct drsuapi_compressed {
             ndr_push scratch;
             scratch.flags = v.flags() & ~NDR_USE_NDR64;
             uint32_t plain = 0; // stays 0 for a record that cannot be written: the real push fails
-            if (r.ts && ndr_guarded([&] {
-                            plain = wire::compressed{ALGORITHM, 0, 0}.fill(scratch, *r.ts);
-                        }) == NDR_ERR_SUCCESS)
+            auto measure = [&] { plain = wire::compressed{ALGORITHM, 0, 0}.fill(scratch, *r.ts); };
+            if (r.ts && ndr_guarded(measure) == NDR_ERR_SUCCESS)
                 compressed = scratch.offset;
             return plain;
         });
@@ -450,8 +449,6 @@ struct drsuapi_DsGetNCChangesCompressedCtr { // level: algorithm << 16 | version
     X(drsuapi_DsReplicaObjectIdentifier3Binary)                                                    \
     X(drsuapi_DsReplicaObject)                                                                     \
     X(drsuapi_DsReplicaMetaDataCtr)                                                                \
-    X(drsuapi_DsReplicaObjectListItem)                                                             \
-    X(drsuapi_DsReplicaObjectListItemEx)                                                           \
     X(drsuapi_DsGetNCChangesCtr1)                                                                  \
     X(drsuapi_DsGetNCChangesCtr6)                                                                  \
     X(drsuapi_DsGetNCChangesCtr1TS)                                                                \
@@ -461,4 +458,6 @@ struct drsuapi_DsGetNCChangesCompressedCtr { // level: algorithm << 16 | version
     X(drsuapi_DsGetNCChangesXPRESSCtr1)                                                            \
     X(drsuapi_DsGetNCChangesXPRESSCtr6)
 NDR_DRSUAPI_RECORDS(NDR_PUBLIC)
+NDR_PUBLIC_FUNCTIONS(drsuapi_DsReplicaObjectListItem)
+NDR_PUBLIC_FUNCTIONS(drsuapi_DsReplicaObjectListItemEx)
 NDR_PUBLIC_UNION(drsuapi_DsGetNCChangesCompressedCtr)

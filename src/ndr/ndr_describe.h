@@ -306,7 +306,7 @@ template <class F, class T> constexpr uint32_t element_align() {
     else if constexpr (ndr_number<T>)
         return sizeof(T);
     else
-        return ndr_opt<T>::value ? 4 : 1;
+        return ndr_opt<T>::value || std::is_same_v<T, DATA_BLOB> ? 4 : 1;
 }
 
 // That many elements: first the in-line parts of all, then the deferred parts of all.

@@ -212,7 +212,7 @@ ndr_error_code ndr_pull_string_array(ndr_pull &ndr, int pass, ndr_strings &texts
         uint32_t before = ndr.offset;
         std::string text;
         NDR_CHECK(ndr_pull_string(ndr, pass, text));
-        if (ndr.offset == before) // half a character, or no terminator
+        if (to_end && ndr.offset == before) // half a character is left
             return ndr_pull_error(ndr, NDR_ERR_BUFSIZE, "text list without an end");
         if (text.empty() && !to_end)
             break;

@@ -220,7 +220,7 @@ TEST(Ndr, StringLists) {
     EXPECT_EQ(push(to_end, {"a", "b"}), "610062");
     EXPECT_EQ(pull(listed, "6100620000"), (ndr_strings{"a", "b"}));
     EXPECT_EQ(pull(to_end, "61000062"), (ndr_strings{"a", "", "b"}));
-    EXPECT_EQ(pull(listed, "610062"), ndr_strings{"NDR_ERR_BUFSIZE"});
+    EXPECT_EQ(pull(listed, "610062"), (ndr_strings{"a", "b"})); // the end may be missing
     EXPECT_EQ(pull(NDR_STR_NOTERM | NDR_REMAINING, "610000"), ndr_strings{"NDR_ERR_BUFSIZE"});
     EXPECT_EQ(pull(NDR_STR_NOTERM, "6100"), ndr_strings{"NDR_ERR_STRING"});
 }

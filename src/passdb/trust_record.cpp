@@ -1,60 +1,49 @@
 #include "passdb/trust_record.h"
-#include "base/bytes.h"
-#include "base/charcnv.h"
-#include "ndr/security.h"
-#include "security/util_sid.h"
 #include <algorithm>
 
-// 4 bytes: units of the name and its terminator; 64: the name in UTF-16LE, padded with zeros;
-// 4: length of the password; the password in the DOS charset and a NUL; 4: time; the SID.
-static constexpr size_t NAME = 4, NAME_SIZE = 64, PASS_LEN = NAME + NAME_SIZE, PASS = PASS_LEN + 4;
+NDR_BODY(TRUSTED_DOM_PASS)
 
-std::optional<secret> push_TRUSTED_DOM_PASS(const TRUSTED_DOM_PASS &record) {
-    DATA_BLOB name;
-    secret pass(4 * record.pass.size());
-    size_t pass_size = convert_string(CHARSET_UNIX, CHARSET_DOS, record.pass.c_str(),
-                                      record.pass.size(), pass.data(), pass.size(), false);
-    if (!convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(record.uni_name), name,
-                             false) ||
-        pass_size == size_t(-1))
-        return std::nullopt;
-
-    size_t after_pass = PASS + pass_size + 1;
-    secret out(after_pass + 4 + ndr_size_dom_sid(record.domain_sid));
-    put_le32(out.data(), uint32_t(name.size() / 2 + 1));
-    std::copy_n(name.begin(), std::min(name.size(), NAME_SIZE), out.data() + NAME);
-    put_le32(out.data() + PASS_LEN, uint32_t(record.pass.size()));
-    std::copy_n(pass.data(), pass_size, out.data() + PASS);
-    time_t time = std::clamp<time_t>(record.mod_time, 0, 0x7FFFFFFF);
-    put_le32(out.data() + after_pass, uint32_t(time));
-    sid_linearize({out.data() + after_pass + 4, out.size() - after_pass - 4}, record.domain_sid);
+// The text in another charset, without a copy that would not be wiped.
+static secret convert(charset_t from, charset_t to, std::span<const uint8_t> text) {
+    secret out(4 * text.size());
+    size_t size = convert_string(from, to, text.data(), text.size(), out.data(), out.size(), false);
+    if (size == size_t(-1))
+        ndr_must(NDR_ERR_CHARCNV);
+    out.resize(size);
     return out;
 }
 
-std::optional<TRUSTED_DOM_PASS> pull_TRUSTED_DOM_PASS(std::span<const uint8_t> bytes) {
-    if (bytes.size() < PASS)
-        return std::nullopt;
-    size_t name_size = 0;
-    while (name_size < NAME_SIZE && (bytes[NAME + name_size] || bytes[NAME + name_size + 1]))
-        name_size += 2;
-    std::span<const uint8_t> rest = bytes.subspan(PASS);
-    size_t pass_size = size_t(std::ranges::find(rest, 0) - rest.begin());
-    if (rest.size() < pass_size + 1 + 4)
-        return std::nullopt;
+void trust_password_form::push(ndr_push &n, int pass, const secret &x) const {
+    if (!(pass & NDR_DO_SCALARS))
+        return;
+    secret text = convert(CHARSET_UNIX, CHARSET_DOS, x.bytes());
+    ndr_must(ndr_push_array_uint8(n, pass, text.bytes()));
+    ndr_must(ndr_push_uint8(n, pass, 0));
+}
 
-    TRUSTED_DOM_PASS record;
-    DATA_BLOB name;
-    secret pass(4 * pass_size);
-    size_t size = convert_string(CHARSET_DOS, CHARSET_UNIX, rest.data(), pass_size, pass.data(),
-                                 pass.size(), false);
-    if (size == size_t(-1) || !convert_string_hmem(CHARSET_UTF16LE, CHARSET_UNIX,
-                                                   bytes.subspan(NAME, name_size), name, false))
+void trust_password_form::pull(ndr_pull &n, int pass, secret &x) const {
+    if (!(pass & NDR_DO_SCALARS))
+        return;
+    auto rest = n.data.subspan(n.offset);
+    size_t length = size_t(std::ranges::find(rest, 0) - rest.begin());
+    ndr_must(ndr_pull_advance(n, length + 1));
+    x = convert(CHARSET_DOS, CHARSET_UNIX, rest.first(length));
+}
+
+void trust_password_form::print(ndr_print &n, const char *name, const secret &x) const {
+    ndr_print_secret(n, name, x);
+}
+
+std::optional<secret> push_TRUSTED_DOM_PASS(const TRUSTED_DOM_PASS &record) {
+    ndr_push ndr;
+    if (ndr_push_TRUSTED_DOM_PASS(ndr, NDR_DO_SCALARS, record) != NDR_ERR_SUCCESS)
         return std::nullopt;
-    pass.resize(size);
-    record.uni_name.assign(name.begin(), name.end());
-    record.pass = std::move(pass);
-    record.mod_time = get_le32(&rest[pass_size + 1]);
-    if (!sid_parse(rest.subspan(pass_size + 5), record.domain_sid))
+    return secret(ndr_push_blob(ndr));
+}
+
+std::optional<TRUSTED_DOM_PASS> pull_TRUSTED_DOM_PASS(std::span<const uint8_t> bytes) {
+    TRUSTED_DOM_PASS record;
+    if (ndr_pull_struct_blob(bytes, record, ndr_pull_TRUSTED_DOM_PASS) != NDR_ERR_SUCCESS)
         return std::nullopt;
     return record;
 }
