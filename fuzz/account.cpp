@@ -4,7 +4,7 @@
 
 static std::string record(const samu *account) {
     return std::string(1, char(SAMU_BUFFER_LATEST)) +
-           std::string(init_buffer_from_samu(const_cast<samu *>(account))->text());
+           std::string(init_buffer_from_samu(const_cast<samu *>(account)).text());
 }
 
 std::vector<std::string> seeds() {

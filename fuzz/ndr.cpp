@@ -1,8 +1,13 @@
 // Marshalled records. The first byte says which one, the second in which byte order and syntax.
 #include "fuzz.h"
 #include "messaging/messages_ndr.h"
+#include "ndr/drsblobs.h"
+#include "ndr/eventlog.h"
+#include "ndr/named_pipe_auth.h"
+#include "ndr/notify.h"
 #include "ndr/samr.h"
-#include "ndr/security.h"
+#include "ndr/svcctl.h"
+#include "ndr/xattr.h"
 #include "security/secdesc.h"
 
 static constexpr uint32_t syntaxes[] = {0, NDR_BIG_ENDIAN, NDR_USE_NDR64};
@@ -47,6 +52,20 @@ static constexpr void (*records[])(std::span<const uint8_t>, uint32_t) = {
     try_call,
     try_record<messaging_array>,
     try_record<dbwrap_kvs2_changes>,
+    try_record<netr_SamInfo3>,
+    try_record<named_pipe_auth_req>,
+    try_record<named_pipe_auth_rep>,
+    try_record<notify_array>,
+    try_record<eventlog_Record_kvs>,
+    try_record<ENUM_SERVICE_STATUSW>,
+    try_record<trustAuthInOutBlob>,
+    try_record<trustDomainPasswords>,
+    try_record<xattr_DosAttrib>,
+    try_record<xattr_DOSATTRIB>,
+    try_record<xattr_NTACL>,
+    try_record<xattr_DosStreams>,
+    try_record<xattr_DosEAs>,
+    try_record<kvs_xattrs>,
 };
 
 std::vector<std::string> seeds() {
@@ -65,6 +84,13 @@ std::vector<std::string> seeds() {
     add(1, buf);
     add(2, text);
     add(7, messaging_array{1, {messaging_rec{2, MSG_PING, {}, {}, DATA_BLOB(5)}}});
+    add(9, netr_SamInfo3());
+    add(10, named_pipe_auth_req());
+    add(12, notify_array{1, {notify_depth{1, 2, 1, {notify_entry()}}}});
+    add(13, eventlog_Record_kvs());
+    add(16, trustDomainPasswords());
+    add(17, xattr_DosAttrib{1, {}});
+    add(21, xattr_DosEAs{1, {{xattr_EA{"a", DATA_BLOB(3)}}}});
     samr_ChangePasswordUser2 call;
     call.in.account = text;
     call.in.nt_verifier.emplace();

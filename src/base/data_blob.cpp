@@ -17,7 +17,10 @@ DATA_BLOB &hmem_append_blob(DATA_BLOB &buffer, std::span<const uint8_t> blob) {
     return buffer;
 }
 
-void data_blob_clear(DATA_BLOB &blob) { explicit_bzero(blob.data(), blob.size()); }
+void data_blob_clear(DATA_BLOB &blob) {
+    if (!blob.empty())
+        explicit_bzero(blob.data(), blob.size());
+}
 
 void data_blob_free(DATA_BLOB &blob) { DATA_BLOB().swap(blob); }
 
