@@ -18,11 +18,12 @@ void try_input(std::string_view input) {
     const auto from = charset_t(uint8_t(input[0]) / 8 % (CHARSET_UTF16BE + 1)),
                to = charset_t(uint8_t(input[0]) % 8 % (CHARSET_UTF16BE + 1));
     const auto text = data_blob_string_const(input.substr(1));
-    DATA_BLOB converted, again;
-    const bool swaps = from == CHARSET_UTF16BE || to == CHARSET_UTF16BE; // drops an odd byte
-    if (convert_string_hmem(from, to, text, converted, false) && !(swaps && text.size() % 2)) {
-        assert(convert_string_hmem(to, from, converted, again, false));
-        expect_same(text_of(again), text_of(text));
+    DATA_BLOB converted, back, again;
+    // There and back may give another spelling of the text, which then stays.
+    if (convert_string_hmem(from, to, text, converted, false) &&
+        convert_string_hmem(to, from, converted, back, false)) {
+        assert(convert_string_hmem(from, to, back, again, false));
+        expect_same(text_of(again), text_of(converted));
     }
     convert_string_hmem(from, to, text, converted, true);
     std::vector<char> small(text.size() / 2 + 1);

@@ -20,15 +20,22 @@ static std::string text_of(xdir_context &context, const xdir_ldif &record) {
     return xdir_ldif_write(context, print, record) >= 0 ? text : "";
 }
 
+// The next record of the text, which loses what was read.
+static std::optional<xdir_ldif> next_record(xdir_context &context, std::string_view &text) {
+    return xdir_ldif_read(context, [&] {
+        const int byte = text.empty() ? -1 : uint8_t(text[0]);
+        text.remove_prefix(!text.empty());
+        return byte;
+    });
+}
+
 void try_input(std::string_view input) {
     static xdir_context &context = quiet_directory();
-    const std::string text(input);
-    const char *position = text.c_str();
-    while (const auto record = xdir_ldif_read_string(context, position)) {
+    while (const auto record = next_record(context, input)) {
         const std::string written = text_of(context, *record);
-        const char *start = written.c_str();
         // A modification may hold names and empty values that no second reader takes.
-        if (const auto again = xdir_ldif_read_string(context, start))
+        std::string_view rest = written;
+        if (const auto again = next_record(context, rest))
             assert(text_of(context, *again).size() == written.size()); // names may differ in case
     }
 }
