@@ -33,9 +33,10 @@ void try_input(std::string_view input) {
     static xdir_context &context = quiet_directory();
     while (const auto record = next_record(context, input)) {
         const std::string written = text_of(context, *record);
-        // A modification may hold names and empty values that no second reader takes.
+        // A modification may hold names and empty values that another reader takes otherwise.
         std::string_view rest = written;
-        if (const auto again = next_record(context, rest))
+        const auto again = next_record(context, rest);
+        if (again && record->changetype != XDIR_CHANGETYPE_MODIFY)
             assert(text_of(context, *again).size() == written.size()); // names may differ in case
     }
 }

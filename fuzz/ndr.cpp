@@ -2,6 +2,7 @@
 #include "fuzz.h"
 #include "messaging/messages_ndr.h"
 #include "ndr/drsblobs.h"
+#include "ndr/drsuapi.h"
 #include "ndr/eventlog.h"
 #include "ndr/named_pipe_auth.h"
 #include "ndr/notify.h"
@@ -66,6 +67,9 @@ static constexpr void (*records[])(std::span<const uint8_t>, uint32_t) = {
     try_record<xattr_DosStreams>,
     try_record<xattr_DosEAs>,
     try_record<kvs_xattrs>,
+    try_record<drsuapi_DsGetNCChangesCtr1TS>,
+    try_record<drsuapi_DsGetNCChangesCtr6TS>,
+    try_record<drsuapi_DsGetNCChangesMSZIPCtr6>,
 };
 
 std::vector<std::string> seeds() {
@@ -91,6 +95,9 @@ std::vector<std::string> seeds() {
     add(16, trustDomainPasswords());
     add(17, xattr_DosAttrib{1, {}});
     add(21, xattr_DosEAs{1, {{xattr_EA{"a", DATA_BLOB(3)}}}});
+    add(23, drsuapi_DsGetNCChangesCtr1TS());
+    add(24, drsuapi_DsGetNCChangesCtr6TS());
+    add(25, drsuapi_DsGetNCChangesMSZIPCtr6());
     samr_ChangePasswordUser2 call;
     call.in.account = text;
     call.in.nt_verifier.emplace();
