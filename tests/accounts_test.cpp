@@ -18,6 +18,7 @@
 #include "config/loadparm.h"
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
+#include "failing_calls.h"
 #include "passdb/account_pol.h"
 #include "passdb/acct_flags.h"
 #include "passdb/groupdb_records.h"
@@ -47,6 +48,7 @@ class Accounts : public ::testing::Test {
         mkdir((T + "/private").c_str(), 0700);
         mkdir((T + "/lock").c_str(), 0755);
         configure("");
+        std::ofstream(T + "/in") << "Password\nPassword\n";
         tool = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "credtable";
     }
     ~Accounts() override {
@@ -64,10 +66,8 @@ class Accounts : public ::testing::Test {
 
     // Starts the tool in the background; its output goes to the files out-NAME and err-NAME.
     pid_t start(const std::string &args, const std::string &name = "") {
-        const std::string in = T + "/in-" + name; // its own: the next start writes while this reads
-        const std::string command = "printf 'Password\\nPassword\\n' > " + in + " && exec " + tool +
-                                    " -c " + T + "/lan.conf " + args + " < " + in + " > " + T +
-                                    "/out-" + name + " 2> " + T + "/err-" + name;
+        const std::string command = "exec " + tool + " -c " + T + "/lan.conf " + args + " < " + T +
+                                    "/in > " + T + "/out-" + name + " 2> " + T + "/err-" + name;
         const pid_t pid = fork();
         if (pid == 0) {
             execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
@@ -127,6 +127,14 @@ class Accounts : public ::testing::Test {
         secrets_shutdown();
         reset_global_sam_sid();
         return sam;
+    }
+
+    // The record of an account without the seven times at its start; "" when there is none.
+    std::string stored(const std::string &user) {
+        hmem_frame frame;
+        db_context *db = db_open(frame, (T + "/private/passdb.kvs").c_str(), 0, 0, O_RDWR, 0);
+        const auto record = db ? dbwrap_fetch_bystring(db, ("USER_" + user).c_str()) : std::nullopt;
+        return record ? std::string(record->begin() + 28, record->end()) : "";
     }
 
     std::string T, tool, out, err;
@@ -311,6 +319,60 @@ TEST_F(Accounts, KilledAtAnyMoment) {
     for (const auto &user : users)
         EXPECT_EQ(run("-D 0 -s -a " + user), 0) << out << err;
     EXPECT_EQ(accounts().size(), users.size());
+}
+
+// Every call that changes a file fails once, and is once the last thing that happens.
+TEST_F(Accounts, AnyWriteMayFail) {
+    ASSERT_EQ(run("-s -a games"), 0);
+    ASSERT_EQ(run("-s -n games"), 0);
+    failing_calls first([&] { return start("-h"); });
+    if (!first.works())
+        GTEST_SKIP() << "system calls cannot be watched here";
+    first.fail(0, 0);
+    wait_for(first.pid);
+
+    std::filesystem::copy(T + "/private", T + "/kept");
+    const auto start_afresh = [&] {
+        std::filesystem::remove_all(T + "/private");
+        std::filesystem::copy(T + "/kept", T + "/private");
+    };
+    for (const std::string command : {"-D 0 -s games", "-D 0 -x games", "-D 0 -s -a man"}) {
+        const std::string user = command.substr(command.rfind(' ') + 1);
+        start_afresh();
+        const std::string before = stored(user);
+        ASSERT_EQ(run(command), 0) << err;
+        const std::string after = stored(user);
+        ASSERT_NE(before, after);
+
+        const auto fails = [&](int call, int error) {
+            start_afresh();
+            failing_calls calls([&] { return start(command); });
+            const bool failed = calls.fail(call, error);
+            const int status = wait_for(calls.pid);
+            const std::string now = stored(user);
+            out = content(T + "/out-");
+            err = content(T + "/err-");
+            SCOPED_TRACE(command + ": call " + std::to_string(call) + ", status " +
+                         std::to_string(status) + "\n" + out + err);
+            if (status == 0 || out.find("ed user ") != out.npos) {
+                EXPECT_EQ(now, after);
+            } else if (error != 0) {
+                EXPECT_EQ(status, 1);
+                EXPECT_NE(now, after);
+                EXPECT_TRUE(err.starts_with("Failed to "));
+            }
+            // A new account is there, but disabled, before it has its password.
+            EXPECT_TRUE(now == before || now == after || before.empty());
+            if (error == 0 && now != after) {
+                EXPECT_EQ(run(command), 0) << err;
+                EXPECT_EQ(stored(user).size(), after.size()); // the RID may be a later one
+            }
+            return failed;
+        };
+        for (const int error : {EIO, 0}) // 0: killed
+            for (int call = 1; fails(call, error); call++)
+                ;
+    }
 }
 
 TEST_F(Accounts, NoChangeUndoesAnother) {
