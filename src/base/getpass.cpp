@@ -16,6 +16,8 @@ namespace {
 
 constexpr size_t longest = 255;
 
+// All that a user ends a program with: the terminal must not stay without echo.
+constexpr int interrupts[] = {SIGINT, SIGQUIT, SIGTERM};
 volatile sig_atomic_t interrupted = 0;
 
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
@@ -50,14 +52,16 @@ void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
 std::optional<secret> read_line(int fd) { return read_line_masked(fd, nullptr); }
 
 std::optional<secret> rep_getpass(const char *prompt) {
-    // The interrupt is blocked except while the line is awaited: it cannot slip in between the look
-    // at the flag and the wait.
+    // Interrupts are blocked except while the line is awaited: none can slip in between the look at
+    // the flag and the wait.
     struct sigaction on_interrupt = {};
     on_interrupt.sa_handler = [](int) { interrupted = 1; };
-    sigaction(SIGINT, &on_interrupt, nullptr);
     sigset_t blocked, before;
     sigemptyset(&blocked);
-    sigaddset(&blocked, SIGINT);
+    for (int number : interrupts) {
+        sigaction(number, &on_interrupt, nullptr);
+        sigaddset(&blocked, number);
+    }
     sigprocmask(SIG_BLOCK, &blocked, &before);
 
     unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
@@ -77,7 +81,8 @@ std::optional<secret> rep_getpass(const char *prompt) {
         tcsetattr(in, TCSANOW, &settings);
     put(out, "\n");
 
-    signal(SIGINT, SIG_DFL);
+    for (int number : interrupts)
+        signal(number, SIG_DFL);
     sigprocmask(SIG_SETMASK, &before, nullptr);
     if (interrupted) {
         printf("Interupted by signal.\n");

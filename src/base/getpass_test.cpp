@@ -95,4 +95,10 @@ TEST_F(TerminalTest, InterruptEndsTheProcess) {
     EXPECT_EQ(1, status());
 }
 
+TEST_F(TerminalTest, SoDoesQuitting) {
+    EXPECT_TRUE(write_all(master_, "geh\x1c", 4));
+    shown_until("signal.\r\n");
+    EXPECT_EQ(1, status());
+}
+
 } // namespace
