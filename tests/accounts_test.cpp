@@ -43,8 +43,8 @@ class Accounts : public ::testing::Test {
     void SetUp() override {
         if (geteuid() != 0)
             GTEST_SKIP() << "only root manages accounts";
-        char path[] = "/tmp/accounts-test-XXXXXX";
-        T = mkdtemp(path);
+        T = place + "/accounts-test-XXXXXX";
+        ASSERT_TRUE(mkdtemp(T.data()));
         mkdir((T + "/private").c_str(), 0700);
         mkdir((T + "/lock").c_str(), 0755);
         configure("");
@@ -137,7 +137,13 @@ class Accounts : public ::testing::Test {
         return record ? std::string(record->begin() + 28, record->end()) : "";
     }
 
-    std::string T, tool, out, err;
+    std::string place = "/tmp", T, tool, out, err;
+};
+
+// Where a flush costs nothing.
+class AccountsInMemory : public Accounts {
+  protected:
+    AccountsInMemory() { place = "/dev/shm"; }
 };
 
 const char policies[][40] = {
@@ -322,7 +328,7 @@ TEST_F(Accounts, KilledAtAnyMoment) {
 }
 
 // Every call that changes a file fails once, and is once the last thing that happens.
-TEST_F(Accounts, AnyWriteMayFail) {
+TEST_F(AccountsInMemory, AnyWriteMayFail) {
     ASSERT_EQ(run("-s -a games"), 0);
     ASSERT_EQ(run("-s -n games"), 0);
     failing_calls first([&] { return start("-h"); });
