@@ -30,7 +30,7 @@ db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_
 bool db_is_local(const char *) { return true; }
 
 std::string db_open_error() {
-    return errno == EIO ? "damaged, or not a database" : strerror(errno);
+    return errno == EIO ? "not a database, or an input/output error" : strerror(errno);
 }
 
 std::optional<DATA_BLOB> dbwrap_fetch(db_context *db, KVS_DATA key) {
