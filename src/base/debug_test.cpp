@@ -1,19 +1,15 @@
 #include "base/debug.h"
-
-#include <gtest/gtest.h>
+#include "base/testing.h"
+#include "base/util_file.h"
 
 #include <cerrno>
-#include <fstream>
-#include <sstream>
 #include <unistd.h>
 
 namespace {
 
 class DebugTest : public testing::Test {
   protected:
-    DebugTest() : directory_(testing::TempDir() + "debug.XXXXXX") {
-        EXPECT_NE(nullptr, mkdtemp(directory_.data()));
-        log_ = directory_ + "/log";
+    DebugTest() {
         gfree_debugsyms();
         debug_set_logfile(log_);
         debug_settings plain;
@@ -23,20 +19,12 @@ class DebugTest : public testing::Test {
     }
     ~DebugTest() override {
         gfree_debugsyms();
-        unlink(log_.c_str());
-        unlink((log_ + ".old").c_str());
-        rmdir(directory_.c_str());
         dup2(saved_stderr_, STDERR_FILENO); // a log that is opened again takes its place
         close(saved_stderr_);
     }
-    static std::string read(const std::string &path) {
-        std::ostringstream text;
-        text << std::ifstream(path).rdbuf();
-        return text.str();
-    }
-    std::string logged() { return read(log_); }
+    std::string logged() { return file_load(log_).value_or(""); }
 
-    std::string directory_, log_;
+    const std::string log_ = test_directory() + "/log";
     int saved_stderr_ = dup(STDERR_FILENO);
 };
 
@@ -141,7 +129,7 @@ TEST_F(DebugTest, LargeLogIsMovedAway) {
     debug_configure(settings);
     for (int i = 0; i < 101; i++)
         DEBUG(0, "%s\n", std::string(20, 'x').c_str());
-    EXPECT_EQ(99u * 21, read(log_ + ".old").size());
+    EXPECT_EQ(99u * 21, file_load(log_ + ".old")->size());
     EXPECT_EQ(2u * 21, logged().size());
 }
 

@@ -1,22 +1,15 @@
 #include "base/module.h"
 
 #include "base/smbrun.h"
+#include "base/testing.h"
 #include "base/util_file.h"
 
-#include <gtest/gtest.h>
-
 #include <dlfcn.h>
-#include <filesystem>
 
 namespace {
 
 class ModuleTest : public testing::Test {
   protected:
-    ModuleTest() : dir_(testing::TempDir() + "module.XXXXXX") {
-        EXPECT_NE(nullptr, mkdtemp(dir_.data()));
-    }
-    ~ModuleTest() override { std::filesystem::remove_all(dir_); }
-
     // Builds a module whose entry point gives this status.
     std::string module(const char *name, const char *status) {
         std::string path = dir_ + "/" + name;
@@ -27,7 +20,7 @@ class ModuleTest : public testing::Test {
             0, smbrun_no_sanitize("c++ -shared -fPIC -nostdlib -o " + path + " " + path + ".cpp"));
         return path;
     }
-    std::string dir_;
+    const std::string dir_ = test_directory();
 };
 
 TEST_F(ModuleTest, EntryPointDecides) {

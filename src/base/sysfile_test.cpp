@@ -1,9 +1,8 @@
 #include "base/sysfile.h"
 
 #include "base/system.h"
+#include "base/testing.h"
 #include "base/util_file.h"
-
-#include <gtest/gtest.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -12,12 +11,7 @@ namespace {
 
 class SysfileTest : public testing::Test {
   protected:
-    SysfileTest() : dir_(testing::TempDir() + "sysfile.XXXXXX") {
-        EXPECT_NE(nullptr, mkdtemp(dir_.data()));
-        dir_ += "/";
-    }
-    ~SysfileTest() override { std::filesystem::remove_all(dir_); }
-    std::string dir_;
+    const std::string dir_ = test_directory() + "/";
 };
 
 TEST_F(SysfileTest, StateFileIsMadeAndOpenedAgain) {

@@ -1,5 +1,6 @@
 #include "base/debug.h"
 #include "base/sys_accounts.h"
+#include "base/testing.h"
 #include "config/dynconfig.h"
 #include "config/loadparm_dump.h"
 #include "config/loadparm_load.h"
@@ -11,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <sstream>
 #include <utility>
 
@@ -19,12 +19,7 @@ namespace {
 
 class Loadparm : public testing::Test {
   protected:
-    Loadparm() {
-        char name[] = "/tmp/loadparm-test-XXXXXX";
-        dir = mkdtemp(name);
-    }
     ~Loadparm() override {
-        std::filesystem::remove_all(dir);
         for (int service = 0; service < lp_numservices(); service++)
             lp_remove_service(service);
         lp().backend_override = 0;
@@ -40,7 +35,7 @@ class Loadparm : public testing::Test {
         return lp_load(file("lan.conf", text), global_only, false, false, true);
     }
 
-    std::string dir;
+    const std::string dir = test_directory();
     service_record fresh_defaults = lp().defaults;
 };
 

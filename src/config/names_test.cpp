@@ -1,4 +1,5 @@
 #include "base/sys_accounts.h"
+#include "base/testing.h"
 #include "config/auth_info.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
@@ -11,8 +12,6 @@
 #include "evhub/interface.h"
 
 #include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
 #include <sys/stat.h>
 
 TEST(Dynconfig, KeepsItsOwnCopy) {
@@ -50,8 +49,7 @@ TEST(MachineNames, NamesAndAddressesOfThisMachine) {
 }
 
 TEST(Paths, MakeTheirDirectory) {
-    char name[] = "/tmp/paths-test-XXXXXX";
-    const std::string dir = std::string(mkdtemp(name)) + "/lock";
+    const std::string dir = test_directory() + "/lock";
     const mode_t mask = umask(022);
     lp_do_parameter(-1, "lock directory", dir + "//");
     EXPECT_EQ(lock_path("x.kvs"), dir + "/x.kvs");
@@ -59,7 +57,6 @@ TEST(Paths, MakeTheirDirectory) {
     EXPECT_EQ(stat(dir.c_str(), &st), 0);
     EXPECT_EQ(st.st_mode & 07777, 0755u);
     umask(mask);
-    std::filesystem::remove_all(name);
 }
 
 TEST(ServerId, Text) {

@@ -1,20 +1,16 @@
 #include "config/pidfile.h"
 
 #include "base/system.h"
+#include "base/testing.h"
 #include "base/util_file.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
-
-#include <gtest/gtest.h>
-
-#include <filesystem>
 
 namespace {
 
 class PidfileTest : public testing::Test {
   protected:
-    PidfileTest() : dir_(testing::TempDir() + "pidfile.XXXXXX") {
-        EXPECT_NE(nullptr, mkdtemp(dir_.data()));
+    PidfileTest() {
         config_ = get_dyn_CONFIGFILE();
         piddir_ = lp_piddir();
         set_dyn_CONFIGFILE("/some/where/other.conf");
@@ -24,9 +20,9 @@ class PidfileTest : public testing::Test {
     ~PidfileTest() override {
         set_dyn_CONFIGFILE(config_);
         lp_do_parameter(-1, "pid directory", piddir_);
-        std::filesystem::remove_all(dir_);
     }
-    std::string dir_, config_, piddir_, file_;
+    const std::string dir_ = test_directory();
+    std::string config_, piddir_, file_;
 };
 
 TEST_F(PidfileTest, StaleFilesAreRemoved) {

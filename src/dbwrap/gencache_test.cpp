@@ -1,38 +1,19 @@
 #include "dbwrap/gencache.h"
 
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "kvs/util_kvs.h"
 
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <gtest/gtest.h>
 #include <map>
 #include <sys/wait.h>
 #include <unistd.h>
 
 // The files stay open for the life of a process, so each case runs in one of its own.
 struct gencache : testing::Test {
-    std::string dir = testing::TempDir() + "gencache.XXXXXX";
-    gencache() {
-        EXPECT_TRUE(mkdtemp(dir.data()));
-        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
-    }
-    ~gencache() override { std::filesystem::remove_all(dir); }
-
+    const std::string dir = suite_directory();
     std::string stable() const { return dir + "/gencache.kvs"; }
-
-    template <class F> static void in_process(F &&f) {
-        const pid_t child = fork();
-        if (child == 0) {
-            f();
-            fflush(stdout);
-            _exit(testing::Test::HasFailure());
-        }
-        int status;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(status, 0);
-    }
 };
 
 static std::string get(const char *key) {
@@ -42,10 +23,10 @@ static std::string get(const char *key) {
 
 TEST_F(gencache, shared_until_its_time) {
     const time_t later = time(nullptr) + 60;
-    in_process([&] {
+    in_child([&] {
         EXPECT_TRUE(gencache_set("A", "v", later));
         EXPECT_TRUE(gencache_set("B", "w", later));
-        in_process([] { EXPECT_EQ(get("A"), "v"); });
+        in_child([] { EXPECT_EQ(get("A"), "v"); });
         time_t until = 0;
         EXPECT_TRUE(gencache_get("A", nullptr, &until));
         EXPECT_EQ(until, later);
@@ -67,7 +48,7 @@ TEST_F(gencache, shared_until_its_time) {
 
 TEST_F(gencache, entries_move_into_the_stable_file) {
     const time_t later = time(nullptr) + 60;
-    in_process([&] {
+    in_child([&] {
         EXPECT_TRUE(gencache_set("A", "old", later));
         EXPECT_TRUE(gencache_set("AB", "x", later));
         EXPECT_TRUE(gencache_set("C", "gone", later));
@@ -86,7 +67,7 @@ TEST_F(gencache, entries_move_into_the_stable_file) {
         EXPECT_TRUE(gencache_stabilize());
     });
     // The scratch file is emptied by the first process, the stable one stays.
-    in_process([] {
+    in_child([] {
         EXPECT_EQ(get("A"), "new");
         EXPECT_EQ(get("AB"), "x");
         EXPECT_EQ(get("C"), "(none)");
@@ -98,7 +79,7 @@ TEST_F(gencache, layout) {
     kvs_store_bystring(kvs, "no slash", std::string_view("        1000x"), 0);
     kvs_store_bystring(kvs, "no end", std::string_view("4000000000/abc"), 0);
     kvs_close(kvs);
-    in_process([] {
+    in_child([] {
         EXPECT_EQ(get("no slash"), "(none)");
         EXPECT_EQ(get("no end"), "(none)"); // a text ends with a NUL
         DATA_BLOB blob;
@@ -114,11 +95,11 @@ TEST_F(gencache, layout) {
 }
 
 TEST_F(gencache, a_damaged_file_is_emptied) {
-    in_process([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+    in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
     const int fd = open(stable().c_str(), O_RDWR);
     EXPECT_EQ(pwrite(fd, "garbage!", 8, 700), 8); // a free record's header
     close(fd);
-    in_process([&] {
+    in_child([&] {
         EXPECT_EQ(get("A"), "(none)");
         EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60));
         EXPECT_EQ(get("A"), "v");
@@ -127,5 +108,5 @@ TEST_F(gencache, a_damaged_file_is_emptied) {
     const int other = open(stable().c_str(), O_RDWR);
     EXPECT_EQ(pwrite(other, "not a database", 14, 0), 14);
     close(other);
-    in_process([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+    in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
 }

@@ -2,12 +2,12 @@
 
 #include <cerrno>
 #include <dirent.h>
-#include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <unistd.h>
 
 #include "base/frame.h"
 #include "base/system.h"
+#include "base/testing.h"
 #include "evhub/socket_names.h"
 
 namespace {
@@ -172,9 +172,7 @@ TEST(socket_names, sock_exec_talks_to_the_command) {
 }
 
 TEST(socket_names, pipe_sockets_need_a_private_directory) {
-    char base[] = "/tmp/evhub_test_XXXXXX";
-    ASSERT_TRUE(mkdtemp(base));
-    const std::string dir = std::string(base) + "/sockets";
+    const std::string dir = test_directory() + "/sockets";
     const mode_t mask = umask(022);
     for (int i = 0; i < 2; i++) { // a socket left behind is no obstacle
         unique_fd fd(create_pipe_sock(dir, "pipe", 0700));
@@ -184,9 +182,6 @@ TEST(socket_names, pipe_sockets_need_a_private_directory) {
     EXPECT_EQ(create_pipe_sock(dir, std::string(120, 'x'), 0700), -1);
     EXPECT_EQ(create_pipe_sock(dir + "/pipe", "pipe", 0700), -1);
     EXPECT_EQ(umask(mask), mode_t(022));
-    unlink((dir + "/pipe").c_str());
-    rmdir(dir.c_str());
-    rmdir(base);
 }
 
 TEST(socket_names, the_resolver_as_a_request) {

@@ -1,16 +1,14 @@
 #include "messaging/g_lock.h"
 
 #include "base/frame.h"
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "dbwrap/dbwrap.h"
 
-#include <filesystem>
-#include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 struct g_lock : testing::Test {
-    std::string dir = testing::TempDir() + "g_lock.XXXXXX";
+    const std::string dir = suite_directory();
     hmem_frame frame;
     evhub_context *ev = nullptr;
     messaging_context *msg = nullptr;
@@ -21,14 +19,11 @@ struct g_lock : testing::Test {
     g_lock() {
         EXPECT_EQ(pipe(cue), 0);
         alarm(60); // instead of waiting for ever
-        EXPECT_TRUE(mkdtemp(dir.data()));
-        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
         ev = v3_evhub_context_init(frame);
         msg = messaging_init(frame, procid_self(), ev);
         ctx = g_lock_ctx_init(frame, msg);
         EXPECT_TRUE(ctx);
     }
-    ~g_lock() override { std::filesystem::remove_all(dir); }
 
     // A child that has the lock until `cue` is closed, and then gives it back or just dies.
     pid_t holder(uint32_t type, bool unlocks) {

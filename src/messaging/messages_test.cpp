@@ -2,14 +2,12 @@
 
 #include "base/bytes.h"
 #include "base/frame.h"
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "dbwrap/conn_kvs.h"
 #include "messaging/messages_local.h"
 
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
-#include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -49,7 +47,7 @@ TEST(messages_ndr, layout) {
 }
 
 struct messages : testing::Test {
-    std::string dir = testing::TempDir() + "messages.XXXXXX";
+    const std::string dir = suite_directory();
     hmem_frame frame;
     evhub_context *ev = nullptr;
     messaging_context *msg_ctx = nullptr;
@@ -57,13 +55,10 @@ struct messages : testing::Test {
 
     messages() {
         alarm(60); // instead of waiting for ever
-        EXPECT_TRUE(mkdtemp(dir.data()));
-        EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir));
         ev = v3_evhub_context_init(frame);
         msg_ctx = messaging_init(frame, procid_self(), ev);
         EXPECT_TRUE(msg_ctx);
     }
-    ~messages() override { std::filesystem::remove_all(dir); }
 
     // Notes what comes under a name.
     void listen(const char *name, uint32_t type, const void *owner = nullptr) {

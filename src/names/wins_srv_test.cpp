@@ -1,28 +1,21 @@
 #include "names/wins_srv.h"
 
 #include <arpa/inet.h>
-#include <gtest/gtest.h>
 
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "evhub/util_addr.h"
 
 namespace {
 
 class wins_srv : public testing::Test {
   protected:
-    void SetUp() override {
-        ASSERT_TRUE(mkdtemp(directory));
-        for (const char *name : {"lock directory", "state directory", "cache directory"})
-            set(name, directory);
-    }
-    void TearDown() override { EXPECT_EQ(system(("rm -r " + std::string(directory)).c_str()), 0); }
+    void SetUp() override { suite_directory(); }
     static void set(const char *name, const char *value) {
         EXPECT_TRUE(lp_do_parameter(-1, name, value));
     }
     static std::string server(const char *tag, const char *source) {
         return inet_ntoa(wins_srv_ip_tag(tag, interpret_addr2(source)));
     }
-    char directory[32] = "/tmp/wins_srv_test_XXXXXX";
 };
 
 TEST_F(wins_srv, the_dead_are_passed_over) {

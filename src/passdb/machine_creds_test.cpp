@@ -1,18 +1,13 @@
 #include "passdb/machine_creds.h"
 
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "config/util_names.h"
 #include "passdb/secrets.h"
 
-#include <filesystem>
-#include <gtest/gtest.h>
-
 TEST(MachineCredentials, ComeFromTheSecrets) {
-    char dir[] = "/tmp/machine-creds-test-XXXXXX";
-    ASSERT_TRUE(mkdtemp(dir));
     const std::string before = lp_private_dir();
     secrets_shutdown();
-    lp_do_parameter(-1, "private dir", dir);
+    lp_do_parameter(-1, "private dir", test_directory());
     set_global_myname("server");
 
     user_auth_info info = user_auth_info_init();
@@ -27,5 +22,4 @@ TEST(MachineCredentials, ComeFromTheSecrets) {
 
     secrets_shutdown();
     lp_do_parameter(-1, "private dir", before);
-    std::filesystem::remove_all(dir);
 }

@@ -2,7 +2,7 @@
 #include "base/bytes.h"
 #include "base/frame.h"
 #include "base/util_file.h"
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/account_pol.h"
@@ -12,31 +12,20 @@
 #include "passdb/trust_record.h"
 #include "security/util_sid.h"
 #include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
 
 struct Stores : testing::Test {
-    std::string directory = [] {
-        char path[] = "/tmp/stores-test-XXXXXX";
-        return std::string(mkdtemp(path));
-    }();
+    const std::string directory = suite_directory();
 
     Stores() {
         close();
-        for (const char *name :
-             {"private dir", "lock directory", "state directory", "cache directory"})
-            lp_do_parameter(-1, name, directory);
         set_global_myname("BOX");
         set_global_myworkgroup("GROUP");
     }
-    ~Stores() override {
-        close();
-        std::filesystem::remove_all(directory);
-    }
+    ~Stores() override { close(); }
     static void close() {
         secrets_shutdown();
         reset_global_sam_sid();

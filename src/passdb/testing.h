@@ -5,13 +5,12 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <string>
 #include <vector>
 
 #include "base/frame.h"
 #include "base/sys_accounts.h"
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "config/username.h"
 #include "config/util_names.h"
 #include "passdb/pdb.h"
@@ -115,18 +114,7 @@ class unix_accounts {
 class PassdbTest : public ::testing::Test {
   protected:
     static const std::string &directory() {
-        static const std::string made = [] {
-            char path[] = "/tmp/passdb-test-XXXXXX";
-            const std::string root = mkdtemp(path);
-            for (const char *name :
-                 {"private dir", "lock directory", "state directory", "cache directory"})
-                lp_do_parameter(-1, name, root);
-            static struct remover {
-                std::string path;
-                ~remover() { std::filesystem::remove_all(path); }
-            } at_exit{root};
-            return root;
-        }();
+        static const std::string made = suite_directory();
         return made;
     }
 

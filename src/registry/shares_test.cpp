@@ -3,15 +3,13 @@
 #include "registry/usershare.h"
 
 #include "config/loadparm_services.h"
+#include "config/testing.h"
 #include "dbwrap/dbwrap_util.h"
 #include "security/util_sid.h"
 
 #include <fcntl.h>
-#include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 
 TEST(ShareSecurity, AccessListsOfUserShares) {
     const struct {
@@ -45,26 +43,6 @@ namespace {
 
 class Shares : public testing::Test {
   protected:
-    // The database stays open for the life of a process, so every test runs in a child.
-    template <class BODY> void in_child(BODY body) {
-        const pid_t child = fork();
-        if (child == 0) {
-            body();
-            _exit(HasFailure());
-        }
-        int status;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(status, 0);
-    }
-
-    Shares() {
-        char name[] = "/tmp/shares-test-XXXXXX";
-        dir = mkdtemp(name);
-        for (const char *parameter : {"lock directory", "state directory"})
-            lp_do_parameter(-1, parameter, dir);
-    }
-    ~Shares() override { std::filesystem::remove_all(dir); }
-
     // A database as another version has left it, with one record.
     void make_database(std::optional<int32_t> version) {
         db_context *db = db_open(nullptr, (dir + "/share_info.kvs").c_str(), 0, KVS_DEFAULT,
@@ -79,7 +57,7 @@ class Shares : public testing::Test {
         hmem_free(db);
     }
 
-    std::string dir;
+    const std::string dir = suite_directory(); // each test opens its database in a child
 };
 
 uint32_t mask_of(const char *share) { return get_share_security(share)->dacl->aces[0].access_mask; }

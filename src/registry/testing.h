@@ -1,29 +1,21 @@
 #pragma once
 // For the tests of this room: a started registry in an empty directory of its own.
 #include "base/frame.h"
-#include "config/loadparm.h"
+#include "config/testing.h"
 #include "registry/reg_api.h"
 #include "registry/reg_init.h"
 #include "security/util_sid.h"
 
-#include <filesystem>
-#include <gtest/gtest.h>
-
 struct started_registry {
     started_registry() {
-        char name[] = "/tmp/registry-test-XXXXXX";
-        dir = mkdtemp(name);
-        for (const char *parameter : {"lock directory", "state directory", "private dir"})
-            lp_do_parameter(-1, parameter, dir);
         EXPECT_EQ(registry_init_lanconf(), WERR_OK);
         EXPECT_EQ(regdb_open(), WERR_OK);
     }
     ~started_registry() {
         regdb_close();
         EXPECT_EQ(regdb_db(), nullptr) << "somebody still holds the registry";
-        std::filesystem::remove_all(dir);
     }
-    std::string dir;
+    const std::string dir = suite_directory();
 };
 
 class RegistryTest : public testing::Test, protected started_registry {

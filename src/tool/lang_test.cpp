@@ -1,23 +1,19 @@
+#include "base/testing.h"
 #include "base/util_file.h"
 #include "config/dynconfig.h"
 #include "tool/lang.h"
 #include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
 
 namespace {
 
 class Lang : public testing::Test {
   protected:
     void SetUp() override {
-        std::string name = testing::TempDir() + "lang_test-XXXXXX"; // tests run side by side
-        directory_ = mkdtemp(name.data());
         set_dyn_CODEPAGEDIR(directory_.string());
         set_dyn_LOCKDIR(directory_.string());
         for (const char *name : {"LANGUAGE", "LC_ALL", "LC_LANG", "LANG"})
             unsetenv(name);
     }
-    void TearDown() override { std::filesystem::remove_all(directory_); }
 
     void catalogue(const std::string &text, int age) {
         auto path = directory_ / "xx.msg";
@@ -26,7 +22,7 @@ class Lang : public testing::Test {
                                                    std::chrono::seconds(age));
     }
 
-    std::filesystem::path directory_;
+    const std::filesystem::path directory_ = test_directory();
 };
 
 TEST_F(Lang, TranslatesFromItsCatalogue) {

@@ -1,10 +1,7 @@
 #pragma once
 // For tests on files of their own.
+#include "base/testing.h"
 #include "xdir/xdir_module.h"
-
-#include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
 
 // A connection, with records as LDIF text and results as names joined by "; ".
 struct connection {
@@ -65,13 +62,7 @@ struct connection {
 };
 
 struct store_test : testing::Test {
-    std::string directory = "/tmp/xkv_test.XXXXXX";
-    std::string path;
+    const std::string directory = test_directory(), path = directory + "/x.xdir";
 
-    store_test() {
-        xdir_global_init();
-        EXPECT_TRUE(mkdtemp(directory.data()));
-        path = directory + "/x.xdir";
-    }
-    ~store_test() override { std::filesystem::remove_all(directory); }
+    store_test() { xdir_global_init(); }
 };

@@ -1,8 +1,7 @@
+#include "base/testing.h"
 #include "xdir/xdir_module.h"
 
-#include <cstdlib>
 #include <fstream>
-#include <gtest/gtest.h>
 
 using namespace std::string_literals;
 
@@ -82,16 +81,12 @@ TEST_F(ldif_test, reads_lines) {
 }
 
 TEST_F(ldif_test, takes_in_plain_files_only) {
-    char dir[] = "/tmp/ldif_test.XXXXXX";
-    ASSERT_TRUE(mkdtemp(dir));
-    std::string file = dir + "/x"s;
+    std::string dir = test_directory(), file = dir + "/x";
     std::ofstream(file) << "a\nb";
     EXPECT_EQ(read("dn: a=b\ncn:< file://" + file + "\nsn: y\n"), "cn=a\nb|\nsn=y|\n");
-    for (auto path : {file + "y", std::string(dir), "/dev/zero"s, "/dev/null"s})
+    for (auto path : {file + "y", dir, "/dev/zero"s, "/dev/null"s})
         EXPECT_EQ(read("dn: a=b\nsn: y\ncn:< file://" + path + "\n"), "sn=y|\n") << path;
     EXPECT_EQ(read("dn: a=b\ncn:< http://x\n"), "cn=http://x|\n");
-    unlink(file.c_str());
-    rmdir(dir);
 }
 
 TEST_F(ldif_test, modifications_come_back_as_written) {

@@ -1,11 +1,10 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
 #include "base/smbrun.h"
+#include "base/testing.h"
 #include "xdir/chain.h"
 #include "xdir/qsort.h"
 
-#include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
 
 namespace {
 
@@ -174,8 +173,7 @@ TEST_F(context_test, unknown_schemes) {
 }
 
 TEST_F(context_test, modules_from_files) {
-    std::string directory = "/tmp/xdir_test.XXXXXX";
-    ASSERT_TRUE(mkdtemp(directory.data()));
+    const std::string directory = test_directory();
     auto build = [&](const std::string &name, const std::string &source) {
         std::string file = directory + "/" + name;
         std::ofstream(file + ".cpp") << source;
@@ -200,7 +198,6 @@ TEST_F(context_test, modules_from_files) {
     EXPECT_EQ(xdir_try_load_dso(*context, "none"), -1);
     EXPECT_NE(log.find("unable to load none from " + directory + "/none.so: "), log.npos);
     unsetenv("LD_XDIR_MODULE_PATH");
-    std::filesystem::remove_all(directory);
 }
 
 TEST_F(context_test, time_left_is_handed_down) {

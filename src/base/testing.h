@@ -1,0 +1,42 @@
+#pragma once
+// For the tests of all rooms.
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+// An empty directory, removed with all it holds when the process ends.
+inline std::string test_directory() {
+    static struct made_directories {
+        std::vector<std::string> paths;
+        const pid_t owner = getpid(); // a child that exits leaves them alone
+        ~made_directories() {
+            std::error_code ignored;
+            if (getpid() == owner)
+                for (const std::string &path : paths)
+                    std::filesystem::remove_all(path, ignored);
+        }
+    } made;
+    std::string path = testing::TempDir() + "credtable-test-XXXXXX";
+    if (!mkdtemp(path.data()))
+        abort();
+    return made.paths.emplace_back(path);
+}
+
+// Runs the body, with its expectations, in a process of its own: for stores that stay open as long
+// as the process lives.
+template <class Body> void in_child(const Body &body) {
+    const pid_t child = fork();
+    if (child == 0) {
+        body();
+        fflush(stdout);
+        _exit(testing::Test::HasFailure());
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
