@@ -17,15 +17,15 @@ static std::string stream(int algorithm) {
 std::vector<std::string> seeds() {
     std::vector<uint8_t> packed(lzxpress_bound(plain.size()));
     packed.resize(size_t(lzxpress_compress(data_blob_string_const(plain), packed)));
-    return {'\0' + std::string(text_of(packed)), '\2' + stream(NDR_COMPRESSION_MSZIP),
-            '\3' + stream(NDR_COMPRESSION_XPRESS)};
+    return {'\0' + std::string(text_of(packed)), '\2' + stream(DRSUAPI_COMPRESSION_TYPE_MSZIP),
+            '\3' + stream(DRSUAPI_COMPRESSION_TYPE_XPRESS)};
 }
 
 void try_input(std::string_view input) {
     if (input.empty())
         return;
     const auto bytes = data_blob_string_const(input.substr(1));
-    if (input[0] == NDR_COMPRESSION_MSZIP || input[0] == NDR_COMPRESSION_XPRESS) {
+    if (input[0] == DRSUAPI_COMPRESSION_TYPE_MSZIP || input[0] == DRSUAPI_COMPRESSION_TYPE_XPRESS) {
         ndr_pull sub(bytes), content;
         (void)ndr_pull_compression_start(sub, content, input[0], uint32_t(plain.size()));
         return;

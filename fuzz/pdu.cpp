@@ -38,7 +38,7 @@ std::vector<std::string> seeds() {
         init_rpc_hdr_rb(bind, 4280, 4280, 0, context);
         init_rpc_hdr_ba(answer, 4280, 4280, 1, "\\PIPE\\samr", 1, 0, 0, {});
         prs_buffer ps;
-        prs_init(ps, 0, MARSHALL);
+        prs_init(ps, 0, nullptr, MARSHALL);
         assert(headers(ps, hdr, bind, answer));
         all.emplace_back(text_of(ps.buffer.first(ps.offset)));
     }
@@ -51,7 +51,7 @@ void try_input(std::string_view input) {
     RPC_HDR_RB bind;
     RPC_HDR_BA answer;
     prs_buffer ps;
-    prs_init(ps, 0, UNMARSHALL);
+    prs_init(ps, 0, nullptr, UNMARSHALL);
     prs_give_memory(ps, std::span(bytes));
     headers(ps, hdr, bind, answer);
 }

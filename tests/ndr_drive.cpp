@@ -112,17 +112,44 @@ template <class T> ndr_error_code run_call(job &job, const char *name, uint32_t 
 
 const std::map<std::string, runner> records = {
 #define X(type) {#type, run_record<type>},
-    X(GUID) X(dom_sid) X(file_id) X(server_id) X(security_ace) X(security_acl)
-        X(security_descriptor) X(sec_desc_buf) X(winreg_Data) X(lsa_String) X(lsa_StringLarge)
-            X(lsa_AsciiString) X(lsa_AsciiStringLarge) X(lsa_PrivilegeSet) X(netr_SamInfo3)
-                X(named_pipe_auth_req) X(named_pipe_auth_rep) X(notify_entry) X(notify_depth)
-                    X(notify_array) X(notify_entry_array) X(notify_event) X(eventlog_Record_kvs)
-                        X(ENUM_SERVICE_STATUSW) X(AuthenticationInformation) X(trustAuthInOutBlob)
-                            X(trustCurrentPasswords) X(trustDomainPasswords) X(xattr_DosInfo)
-                                X(xattr_NTACL_Info) NDR_XATTR_RECORDS(X) NDR_DRSUAPI_RECORDS(X)
-                                    X(drsuapi_DsReplicaObjectListItem)
-                                        X(drsuapi_DsReplicaObjectListItemEx)
-                                            X(drsuapi_DsGetNCChangesCompressedCtr)
+    // clang-format off
+    X(GUID)
+    X(dom_sid)
+    X(file_id)
+    X(server_id)
+    X(policy_handle)
+    X(security_ace)
+    X(security_acl)
+    X(security_descriptor)
+    X(sec_desc_buf)
+    X(winreg_Data)
+    X(lsa_String)
+    X(lsa_StringLarge)
+    X(lsa_AsciiString)
+    X(lsa_AsciiStringLarge)
+    X(lsa_PrivilegeSet)
+    X(netr_SamInfo3)
+    X(named_pipe_auth_req)
+    X(named_pipe_auth_rep)
+    X(notify_entry)
+    X(notify_depth)
+    X(notify_array)
+    X(notify_entry_array)
+    X(notify_event)
+    X(eventlog_Record_kvs)
+    X(ENUM_SERVICE_STATUSW)
+    X(AuthenticationInformation)
+    X(trustAuthInOutBlob)
+    X(trustCurrentPasswords)
+    X(trustDomainPasswords)
+    X(xattr_DosInfo)
+    X(xattr_NTACL_Info)
+    X(drsuapi_DsReplicaObjectListItem)
+    X(drsuapi_DsReplicaObjectListItemEx)
+    X(drsuapi_DsGetNCChangesCompressedCtr)
+    NDR_XATTR_RECORDS(X)
+    NDR_DRSUAPI_RECORDS(X)
+// clang-format on
 #undef X
 };
 
@@ -130,7 +157,7 @@ ndr_error_code run_named(job &job, const std::string &name) {
     size_t colon = name.find(':');
     std::string type = name.substr(0, colon),
                 rest = colon == name.npos ? "" : name.substr(colon + 1);
-    if (rest == "55:in" || rest == "55:out")
+    if (name == "samr:55:in" || name == "samr:55:out")
         return run_call<samr_ChangePasswordUser2>(job, samr_ChangePasswordUser2::ndr_name,
                                                   rest == "55:in" ? NDR_IN : NDR_OUT);
     auto found = records.find(type);
@@ -200,7 +227,7 @@ int pdu() {
     DATA_BLOB bytes = hex_input();
     prs_give_memory(in, std::span(bytes));
     prs_switch_type(in, UNMARSHALL);
-    if (!headers(in) || !prs_init(out, 0, MARSHALL) || !headers(out))
+    if (!headers(in) || !prs_init(out, 0, nullptr, MARSHALL) || !headers(out))
         return fail("bad PDU");
     std::cout << data_blob_hex_string(out.buffer.first(prs_offset(out))) << "\n";
     return 0;
@@ -209,7 +236,7 @@ int pdu() {
 int algorithm(const std::string &name) {
     if (name != "mszip" && name != "xpress")
         throw usage();
-    return name == "mszip" ? NDR_COMPRESSION_MSZIP : NDR_COMPRESSION_XPRESS;
+    return name == "mszip" ? DRSUAPI_COMPRESSION_TYPE_MSZIP : DRSUAPI_COMPRESSION_TYPE_XPRESS;
 }
 
 int write_bytes(ndr_error_code code, std::span<const uint8_t> bytes) {

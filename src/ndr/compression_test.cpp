@@ -62,7 +62,7 @@ TEST(NdrCompression, RoundTrip) {
     std::ranges::generate(noise, [&] { return uint8_t(random()); });
     DATA_BLOB twice = noise; // the second half is found in the chunk before
     twice.insert(twice.end(), noise.begin(), noise.end());
-    for (int algorithm : {NDR_COMPRESSION_MSZIP, NDR_COMPRESSION_XPRESS})
+    for (int algorithm : {DRSUAPI_COMPRESSION_TYPE_MSZIP, DRSUAPI_COMPRESSION_TYPE_XPRESS})
         for (const DATA_BLOB &plain : {DATA_BLOB(), DATA_BLOB(0x8000), same, twice}) {
             SCOPED_TRACE(plain.size());
             DATA_BLOB bytes;
@@ -88,26 +88,26 @@ TEST(NdrCompression, ShortChunks) {
         return code;
     };
     DATA_BLOB out;
-    EXPECT_EQ(pull(NDR_COMPRESSION_XPRESS,
+    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_XPRESS,
                    "03000000"
                    "05000000"
                    "0000000061",
                    out),
               NDR_ERR_SUCCESS);
     EXPECT_EQ(out, (DATA_BLOB{'a', 0, 0}));
-    EXPECT_EQ(pull(NDR_COMPRESSION_MSZIP,
+    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
                    "03000000"
                    "04000000"
                    "434b0300",
                    out),
               NDR_ERR_COMPRESSION);
-    EXPECT_EQ(pull(NDR_COMPRESSION_MSZIP,
+    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
                    "01800000"
                    "04000000"
                    "434b0300",
                    out),
               NDR_ERR_COMPRESSION);
-    EXPECT_EQ(pull(NDR_COMPRESSION_MSZIP,
+    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
                    "00000000"
                    "05000000"
                    "434b0300",
@@ -120,7 +120,7 @@ TEST(Mszip, BlocksShareTheirWindow) {
     DATA_BLOB plain(0x8000), bytes;
     std::ranges::generate(plain, [&] { return uint8_t(random()); });
     plain.insert(plain.end(), plain.begin() + 20000, plain.begin() + 21000);
-    ASSERT_EQ(packed(NDR_COMPRESSION_MSZIP, plain, bytes), NDR_ERR_SUCCESS);
+    ASSERT_EQ(packed(DRSUAPI_COMPRESSION_TYPE_MSZIP, plain, bytes), NDR_ERR_SUCCESS);
     ndr_pull in(bytes);
     auto state = ZIPdecomp_state(), fresh = ZIPdecomp_state();
     for (size_t done = 0; done < plain.size();) {

@@ -39,7 +39,7 @@ void drsuapi_oid_form::push(ndr_push &n, int pass, const std::string &x) const {
     DATA_BLOB bytes;
     if (!oid_bytes(x, bytes))
         ndr_must(ndr_push_error(n, NDR_ERR_SUBCONTEXT, "%s Conversion Error: %s\n",
-                                is_hex(x) ? "HEX String" : "OID", __FILE__));
+                                is_hex(x) ? "HEX String" : "OID", ndr_location().c_str()));
     wire::conformant{bytes.size()}.push(n, pass, bytes);
 }
 
@@ -52,7 +52,8 @@ void drsuapi_oid_form::pull(ndr_pull &n, int, std::string &x) const {
     if (count > 0 && bytes[0] == 0xFF)
         x = data_blob_hex_string(bytes);
     else if (!ber_read_OID_String(bytes, x))
-        ndr_must(ndr_pull_error(n, NDR_ERR_SUBCONTEXT, "OID Conversion Error: %s\n", __FILE__));
+        ndr_must(ndr_pull_error(n, NDR_ERR_SUBCONTEXT, "OID Conversion Error: %s\n",
+                                ndr_location().c_str()));
     ndr_must(ndr_check_array_size(n, &x, size));
 }
 

@@ -402,19 +402,19 @@ template <class TS, int ALGORITHM> struct drsuapi_compressed {
 };
 
 struct drsuapi_DsGetNCChangesMSZIPCtr1
-    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr1TS, NDR_COMPRESSION_MSZIP> {
+    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr1TS, DRSUAPI_COMPRESSION_TYPE_MSZIP> {
     static constexpr auto ndr_name = "drsuapi_DsGetNCChangesMSZIPCtr1";
 };
 struct drsuapi_DsGetNCChangesMSZIPCtr6
-    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr6TS, NDR_COMPRESSION_MSZIP> {
+    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr6TS, DRSUAPI_COMPRESSION_TYPE_MSZIP> {
     static constexpr auto ndr_name = "drsuapi_DsGetNCChangesMSZIPCtr6";
 };
 struct drsuapi_DsGetNCChangesXPRESSCtr1
-    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr1TS, NDR_COMPRESSION_XPRESS> {
+    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr1TS, DRSUAPI_COMPRESSION_TYPE_XPRESS> {
     static constexpr auto ndr_name = "drsuapi_DsGetNCChangesXPRESSCtr1";
 };
 struct drsuapi_DsGetNCChangesXPRESSCtr6
-    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr6TS, NDR_COMPRESSION_XPRESS> {
+    : drsuapi_compressed<drsuapi_DsGetNCChangesCtr6TS, DRSUAPI_COMPRESSION_TYPE_XPRESS> {
     static constexpr auto ndr_name = "drsuapi_DsGetNCChangesXPRESSCtr6";
 };
 

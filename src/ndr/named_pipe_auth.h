@@ -63,7 +63,7 @@ struct named_pipe_auth_req_info {
     }
 };
 
-// The bytes behind the length: a complete second push.
+// The bytes of the whole record, by a complete second push.
 struct named_pipe_auth_req;
 struct named_pipe_auth_rep;
 uint32_t ndr_size_named_pipe_auth_req(const named_pipe_auth_req &r, uint32_t flags);

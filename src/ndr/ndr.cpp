@@ -47,6 +47,10 @@ ndr_error_code ndr_pull_error(const ndr_pull &, ndr_error_code code, const char 
     return code;
 }
 
+std::string ndr_location(const std::source_location &at) {
+    return format_string("%s:%u", at.file_name(), unsigned(at.line()));
+}
+
 ndr_error_code ndr_push_expand(ndr_push &ndr, uint64_t n) {
     uint64_t size = ndr.offset + n;
     if (size >= UINT32_MAX)
@@ -117,9 +121,8 @@ ndr_error_code ndr_pull_union_align(ndr_pull &ndr, uint32_t size) {
 }
 
 static ndr_error_code too_short(const ndr_pull &ndr, uint64_t n, const std::source_location &at) {
-    return ndr_pull_error(ndr, NDR_ERR_BUFSIZE, "Pull bytes %u (%s:%u)",
-                          uint32_t(std::min<uint64_t>(n, UINT32_MAX)), at.file_name(),
-                          unsigned(at.line()));
+    return ndr_pull_error(ndr, NDR_ERR_BUFSIZE, "Pull bytes %u (%s)",
+                          uint32_t(std::min<uint64_t>(n, UINT32_MAX)), ndr_location(at).c_str());
 }
 
 ndr_error_code ndr_pull_need(const ndr_pull &ndr, uint64_t n, const std::source_location &caller) {

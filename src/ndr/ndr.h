@@ -86,8 +86,9 @@ struct ndr_pull {
     ndr_token_list base_tokens, relative_tokens, array_size_tokens, array_length_tokens;
     ndr_token_list switch_tokens;
     uint32_t ptr_counter = 0;
-    uint32_t depth = 0;       // records inside one another
-    std::vector<uint8_t> own; // behind the data when they were decompressed
+    uint32_t depth = 0;         // records inside one another
+    uint64_t relative_read = 0; // bytes of the targets of relative pointers
+    std::vector<uint8_t> own;   // behind the data when they were decompressed
 
     explicit ndr_pull(std::span<const uint8_t> bytes = {});
     ndr_pull(const ndr_pull &) = delete;
@@ -103,6 +104,19 @@ std::span<const uint8_t> ndr_push_blob(ndr_push &ndr); // a zero byte follows it
 // Merges new flags into a word; bits that contradict them are cleared.
 void ndr_set_flags(uint32_t &flags, uint32_t new_flags);
 
+class ndr_flags_guard { // further flags, until the end of the block
+  public:
+    ndr_flags_guard(uint32_t &word, uint32_t flags) : word_(word), before_(word) {
+        if (flags)
+            ndr_set_flags(word, flags);
+    }
+    ndr_flags_guard(const ndr_flags_guard &) = delete;
+    ~ndr_flags_guard() { word_ = before_; }
+
+  private:
+    uint32_t &word_, before_;
+};
+
 inline bool ndr_is_big_endian(uint32_t flags) {
     return (flags & (NDR_BIG_ENDIAN | NDR_LITTLE_ENDIAN)) == NDR_BIG_ENDIAN;
 }
@@ -113,6 +127,15 @@ ndr_error_code ndr_push_error(const ndr_push &ndr, ndr_error_code code, const ch
     __attribute__((format(printf, 3, 4)));
 ndr_error_code ndr_pull_error(const ndr_pull &ndr, ndr_error_code code, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
+// For code that serves both directions.
+inline ndr_error_code ndr_error(const ndr_push &ndr, ndr_error_code code, const std::string &text) {
+    return ndr_push_error(ndr, code, "%s", text.c_str());
+}
+inline ndr_error_code ndr_error(const ndr_pull &ndr, ndr_error_code code, const std::string &text) {
+    return ndr_pull_error(ndr, code, "%s", text.c_str());
+}
+// "src/ndr/ndr.h:123", for messages that name their place.
+std::string ndr_location(const std::source_location &at = std::source_location::current());
 
 // ---- values under the address of the member they belong to, see ndr/ndr_token.h
 

@@ -179,7 +179,7 @@ ndr_error_code ndr_pull_uint1632(ndr_pull &ndr, int, uint16_t &value) {
     uint32_t wide;
     NDR_CHECK(pull_number(ndr, wide));
     if (wide > UINT16_MAX) {
-        DEBUG(0, "%s: non-zero upper 16 bits 0x%08x\n", __FILE__, wide);
+        DEBUG(0, "%s: non-zero upper 16 bits 0x%08x\n", ndr_location().c_str(), wide);
         return NDR_ERR_NDR64;
     }
     value = uint16_t(wide);
@@ -195,7 +195,8 @@ ndr_error_code ndr_pull_uint3264(ndr_pull &ndr, int pass, uint32_t &value) {
     uint64_t wide;
     NDR_CHECK(ndr_pull_hyper(ndr, pass, wide));
     if (wide > UINT32_MAX) {
-        DEBUG(0, "%s: non-zero upper 32 bits 0x%016llx\n", __FILE__, (unsigned long long)wide);
+        DEBUG(0, "%s: non-zero upper 32 bits 0x%016llx\n", ndr_location().c_str(),
+              (unsigned long long)wide);
         return NDR_ERR_NDR64;
     }
     value = uint32_t(wide);

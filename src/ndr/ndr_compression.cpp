@@ -7,10 +7,11 @@
 static constexpr uint32_t MSZIP_CHUNK = 0x8000, MSZIP_MOST = 0x800C, XPRESS_CHUNK = 0x10000;
 
 static bool known(int algorithm) {
-    return algorithm == NDR_COMPRESSION_MSZIP || algorithm == NDR_COMPRESSION_XPRESS;
+    return algorithm == DRSUAPI_COMPRESSION_TYPE_MSZIP ||
+           algorithm == DRSUAPI_COMPRESSION_TYPE_XPRESS;
 }
 static uint32_t chunk_size(int algorithm) {
-    return algorithm == NDR_COMPRESSION_MSZIP ? MSZIP_CHUNK : XPRESS_CHUNK;
+    return algorithm == DRSUAPI_COMPRESSION_TYPE_MSZIP ? MSZIP_CHUNK : XPRESS_CHUNK;
 }
 
 static void log_chunk(const char *what, uint32_t plain, uint32_t compressed) {
@@ -113,15 +114,15 @@ ndr_error_code ndr_push_compression_end(ndr_push &sub, ndr_push &plain, int algo
         uint32_t size_at = sub.offset, size = 0;
         NDR_CHECK(ndr_push_uint32(sub, NDR_DO_SCALARS, 0xFEFEFEFE));
         uint32_t start = sub.offset;
-        if (algorithm == NDR_COMPRESSION_MSZIP)
+        if (algorithm == DRSUAPI_COMPRESSION_TYPE_MSZIP)
             NDR_CHECK(deflate_chunk(sub, state, chunk, size));
         else
             NDR_CHECK(xpress_chunk(sub, chunk, size));
         sub.offset = size_at;
         NDR_CHECK(ndr_push_uint32(sub, NDR_DO_SCALARS, size));
         sub.offset = start + size;
-        log_chunk(algorithm == NDR_COMPRESSION_MSZIP ? "MSZIP comp" : "XPRESS comp",
-                  uint32_t(chunk.size()), size);
+        if (algorithm == DRSUAPI_COMPRESSION_TYPE_MSZIP)
+            log_chunk("MSZIP comp", uint32_t(chunk.size()), size);
     } while (chunk.size() == chunk_size(algorithm)); // a full chunk never ends the stream
     return NDR_ERR_SUCCESS;
 }
@@ -198,7 +199,7 @@ ndr_error_code ndr_pull_compression_start(ndr_pull &sub, ndr_pull &plain, int al
     if (!known(algorithm))
         return ndr_pull_error(sub, NDR_ERR_COMPRESSION, "Bad compression algorithm %d (PULL)",
                               algorithm);
-    bool mszip = algorithm == NDR_COMPRESSION_MSZIP;
+    bool mszip = algorithm == DRSUAPI_COMPRESSION_TYPE_MSZIP;
     const char *name = mszip ? "MSZIP" : "XPRESS";
     const uint32_t full = chunk_size(algorithm);
     inflater state;

@@ -3,8 +3,8 @@
 #include "ndr/ndr_describe.h"
 
 enum ndr_compression_alg : int {
-    NDR_COMPRESSION_MSZIP = 2,  // chunks of 32 KiB
-    NDR_COMPRESSION_XPRESS = 3, // chunks of 64 KiB
+    DRSUAPI_COMPRESSION_TYPE_MSZIP = 2,  // chunks of 32 KiB
+    DRSUAPI_COMPRESSION_TYPE_XPRESS = 3, // chunks of 64 KiB
 };
 
 // Between the start and the end of a sub-context. The record is pushed into, or pulled from, the

@@ -4,6 +4,7 @@
 #include "base/util_str.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_error.h"
+#include "ndr/ndr_print.h"
 #include <cstring>
 
 #define GUID_FIELDS(guid)                                                                          \
@@ -101,4 +102,24 @@ ndr_error_code ndr_pull_GUID(ndr_pull &ndr, int pass, GUID &guid) {
     NDR_CHECK(ndr_pull_uint16(ndr, pass, guid.time_hi_and_version));
     NDR_CHECK(ndr_pull_array_uint8(ndr, pass, guid.clock_seq));
     return ndr_pull_array_uint8(ndr, pass, guid.node);
+}
+
+ndr_error_code ndr_push_policy_handle(ndr_push &ndr, int pass, const policy_handle &handle) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_push_uint32(ndr, pass, handle.handle_type));
+    return ndr_push_GUID(ndr, pass, handle.uuid);
+}
+ndr_error_code ndr_pull_policy_handle(ndr_pull &ndr, int pass, policy_handle &handle) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_pull_uint32(ndr, pass, handle.handle_type));
+    return ndr_pull_GUID(ndr, pass, handle.uuid);
+}
+void ndr_print_policy_handle(ndr_print &ndr, const char *name, const policy_handle &handle) {
+    ndr_print_struct(ndr, name, "policy_handle");
+    ndr.depth++;
+    ndr_print_uint32(ndr, "handle_type", handle.handle_type);
+    ndr_print_GUID(ndr, "uuid", handle.uuid);
+    ndr.depth--;
 }

@@ -34,3 +34,7 @@ inline bool ndr_syntax_id_equal(const ndr_syntax_id &a, const ndr_syntax_id &b) 
 
 ndr_error_code ndr_push_GUID(ndr_push &ndr, int pass, const GUID &guid);
 ndr_error_code ndr_pull_GUID(ndr_pull &ndr, int pass, GUID &guid);
+struct ndr_print;
+ndr_error_code ndr_push_policy_handle(ndr_push &ndr, int pass, const policy_handle &handle);
+ndr_error_code ndr_pull_policy_handle(ndr_pull &ndr, int pass, policy_handle &handle);
+void ndr_print_policy_handle(ndr_print &ndr, const char *name, const policy_handle &handle);

@@ -4,10 +4,7 @@
 static constexpr uint32_t FIELD_SIZE = 28, FIELD_SUBS = 5;
 
 static ndr_error_code too_many(const auto &ndr) {
-    if constexpr (requires { ndr.written_names; })
-        return ndr_push_error(ndr, NDR_ERR_RANGE, "value out of range");
-    else
-        return ndr_pull_error(ndr, NDR_ERR_RANGE, "value out of range");
+    return ndr_error(ndr, NDR_ERR_RANGE, "value out of range");
 }
 
 ndr_error_code ndr_push_dom_sid(ndr_push &ndr, int pass, const dom_sid &sid) {

@@ -20,10 +20,7 @@ constexpr uint32_t LAYOUT =
 constexpr uint32_t LEN4_SIZE4 = NDR_STR_LEN4 | NDR_STR_SIZE4;
 
 ndr_error_code bad_conversion(const auto &ndr) {
-    if constexpr (requires { ndr.written_names; })
-        return ndr_push_error(ndr, NDR_ERR_CHARCNV, "Bad character conversion");
-    else
-        return ndr_pull_error(ndr, NDR_ERR_CHARCNV, "Bad character conversion");
+    return ndr_error(ndr, NDR_ERR_CHARCNV, "Bad character conversion");
 }
 
 // Takes size bytes; the text ends at its first terminator.
@@ -58,16 +55,12 @@ ndr_error_code pull_zero_offset(ndr_pull &ndr) {
                                         ndr.flags & NDR_STRING_MASK);
 }
 
-struct saved_flags { // puts the word back
-    uint32_t &word, before = word;
-    ~saved_flags() { word = before; }
-};
-
 } // namespace
 
 ndr_error_code ndr_push_string(ndr_push &ndr, int pass, std::string_view text) {
     if (!(pass & NDR_DO_SCALARS))
         return NDR_ERR_SUCCESS;
+    text = text.substr(0, text.find('\0')); // what follows would be read as the next member
     charset_t charset = flags_charset(ndr.flags);
     size_t unit = ndr_unit_size(charset);
     DATA_BLOB converted;
@@ -163,33 +156,30 @@ ndr_error_code ndr_pull_string(ndr_pull &ndr, int pass, std::string &text) {
 
 // ---- lists
 
-template <class Context> static ndr_error_code bad_list_flags(const Context &ndr, bool remaining) {
-    const char *missing = remaining ? " (missing NDR_REMAINING)" : "";
-    uint32_t flags = ndr.flags & NDR_STRING_MASK;
-    if constexpr (std::is_same_v<Context, ndr_push>)
-        return ndr_push_error(ndr, NDR_ERR_STRING, "Bad string flags 0x%x%s\n", flags, missing);
-    else
-        return ndr_pull_error(ndr, NDR_ERR_STRING, "Bad string flags 0x%x%s\n", flags, missing);
+static ndr_error_code bad_list_flags(const auto &ndr, bool remaining) {
+    return ndr_error(ndr, NDR_ERR_STRING,
+                     format_string("Bad string flags 0x%x%s\n", ndr.flags & NDR_STRING_MASK,
+                                   remaining ? " (missing NDR_REMAINING)" : ""));
 }
 
 ndr_error_code ndr_push_string_array(ndr_push &ndr, int pass, const ndr_strings &texts) {
     if (!(pass & NDR_DO_SCALARS))
         return NDR_ERR_SUCCESS;
-    saved_flags saved{ndr.flags};
-    uint32_t kind = ndr.flags & (NDR_STR_NULLTERM | NDR_STR_NOTERM);
+    ndr_flags_guard saved(ndr.flags, 0);
+    const uint32_t flags = ndr.flags, kind = flags & (NDR_STR_NULLTERM | NDR_STR_NOTERM);
     if (kind == NDR_STR_NULLTERM) {
         for (const std::string &text : texts)
             NDR_CHECK(ndr_push_string(ndr, pass, text));
         return ndr_push_string(ndr, pass, "");
     }
-    if (kind != NDR_STR_NOTERM || !(ndr.flags & NDR_REMAINING))
+    if (kind != NDR_STR_NOTERM || !(flags & NDR_REMAINING))
         return bad_list_flags(ndr, kind == NDR_STR_NOTERM);
-    uint32_t between = (ndr.flags & ~(NDR_STR_NOTERM | NDR_REMAINING)) | NDR_STR_NULLTERM;
+    uint32_t between = (flags & ~(NDR_STR_NOTERM | NDR_REMAINING)) | NDR_STR_NULLTERM;
     for (const std::string &text : texts) {
         if (&text != &texts.front()) {
             ndr.flags = between;
             NDR_CHECK(ndr_push_string(ndr, pass, ""));
-            ndr.flags = saved.before;
+            ndr.flags = flags;
         }
         NDR_CHECK(ndr_push_string(ndr, pass, text));
     }
@@ -199,7 +189,7 @@ ndr_error_code ndr_push_string_array(ndr_push &ndr, int pass, const ndr_strings 
 ndr_error_code ndr_pull_string_array(ndr_pull &ndr, int pass, ndr_strings &texts) {
     if (!(pass & NDR_DO_SCALARS))
         return NDR_ERR_SUCCESS;
-    saved_flags saved{ndr.flags};
+    ndr_flags_guard saved(ndr.flags, 0);
     uint32_t kind = ndr.flags & (NDR_STR_NULLTERM | NDR_STR_NOTERM);
     bool to_end = kind == NDR_STR_NOTERM;
     if (kind != NDR_STR_NULLTERM && (!to_end || !(ndr.flags & NDR_REMAINING)))

@@ -196,6 +196,9 @@ TEST(Ndr, Strings) {
     ndr_push out;
     out.flags = S2;
     EXPECT_EQ(ndr_push_string(out, whole, std::string(65535, 'a')), NDR_ERR_LENGTH);
+    out.flags = Z | A;
+    ASSERT_EQ(ndr_push_string(out, whole, std::string_view("a\0b", 3)), NDR_ERR_SUCCESS);
+    EXPECT_EQ(hex(out), "6100");
 }
 
 TEST(Ndr, StringLists) {

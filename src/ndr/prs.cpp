@@ -6,6 +6,7 @@
 #include "base/util_str.h"
 #include "ndr/wiped.h"
 #include <algorithm>
+#include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
 #include <utility>
@@ -24,8 +25,10 @@ static void set_size(prs_buffer &ps, size_t size) {
     ps.buffer = ps.memory;
 }
 
-bool prs_init(prs_buffer &ps, uint32_t size, bool direction) {
+bool prs_init(prs_buffer &ps, uint32_t size, HMEM_CTX *ctx, bool direction) {
     prs_mem_free(ps);
+    ps.alloc_ctx = ctx;
+    ps.session_key = nullptr;
     ps.big_endian_data = false;
     ps.align = 4;
     ps.high_water = 0;
@@ -35,8 +38,15 @@ bool prs_init(prs_buffer &ps, uint32_t size, bool direction) {
     return true;
 }
 
-bool prs_init_data_blob(prs_buffer &ps, std::span<const uint8_t> blob) {
-    return prs_init(ps, MAX_PDU_FRAG_LEN, MARSHALL) && prs_copy_data_in(ps, blob);
+bool prs_init_data_blob(prs_buffer &ps, std::span<const uint8_t> blob, HMEM_CTX *ctx) {
+    return prs_init(ps, MAX_PDU_FRAG_LEN, ctx, MARSHALL) && prs_copy_data_in(ps, blob);
+}
+
+void *prs_alloc_mem(const prs_buffer &ps, size_t size, size_t count) {
+    if (size == 0 || count == 0)
+        return nullptr;
+    void *block = _hmem_array(ps.alloc_ctx, size, count, "parse_prs");
+    return memset(block, 0, size * count);
 }
 
 std::vector<uint8_t> prs_take_memory(prs_buffer &ps) {
@@ -173,7 +183,6 @@ DATA_BLOB prs_data_blob(prs_buffer &ps) {
 // ---- fields
 
 #define TRACE(...) DEBUG_CLASS(DEBUG_RPC_PARSE, 5, __VA_ARGS__)
-#define TRACE_MORE(...) (void)(debug_enabled(DEBUG_RPC_PARSE, 5) && dbgtext(__VA_ARGS__))
 
 static std::string indent(int depth) { return std::string(4 * size_t(std::max(depth, 0)), ' '); }
 
@@ -245,13 +254,15 @@ static bool numbers(bool text, const char *name, prs_buffer &ps, int depth, std:
         transfer(ps, place + i * sizeof(T), values[i]);
     ps.offset += uint32_t(values.size_bytes());
 
+    if (!debug_enabled(DEBUG_RPC_PARSE, 5))
+        return true;
     TRACE("%s%04x %s: ", indent(depth).c_str(), start, name);
     if (text)
-        print_asc(5, {place, values.size_bytes()});
+        print_asc(0, {place, values.size_bytes()}); // goes on with the line, whatever its level
     else
         for (T value : values)
-            TRACE_MORE("%0*x ", int(2 * sizeof(T)), unsigned(value));
-    TRACE_MORE("\n");
+            dbgtext("%0*x ", int(2 * sizeof(T)), unsigned(value));
+    dbgtext("\n");
     return true;
 }
 

@@ -8,6 +8,7 @@
 // failed field began.
 #include "base/data_blob.h"
 #include "base/guid.h"
+#include "base/hmem.h"
 #include "base/time.h"
 
 enum : bool { MARSHALL = false, UNMARSHALL = true };
@@ -21,6 +22,8 @@ struct prs_buffer {
     uint32_t high_water = 0;     // the largest end that was ever asked for
     std::span<uint8_t> buffer;   // all that is allocated
     std::vector<uint8_t> memory; // behind the buffer when it is owned
+    HMEM_CTX *alloc_ctx = nullptr;
+    const void *session_key = nullptr; // the owner's; nothing here reads it
 
     prs_buffer() = default;
     prs_buffer(const prs_buffer &) = delete;
@@ -28,8 +31,9 @@ struct prs_buffer {
 };
 
 // With a size that many zeros are allocated. Without one a marshalling buffer grows on demand.
-bool prs_init(prs_buffer &ps, uint32_t size, bool direction);
-bool prs_init_data_blob(prs_buffer &ps, std::span<const uint8_t> blob); // marshalling, behind it
+bool prs_init(prs_buffer &ps, uint32_t size, HMEM_CTX *ctx, bool direction);
+// Marshalling, behind a copy of the blob.
+bool prs_init_data_blob(prs_buffer &ps, std::span<const uint8_t> blob, HMEM_CTX *ctx);
 void prs_mem_free(prs_buffer &ps);
 void prs_mem_clear(prs_buffer &ps);
 std::vector<uint8_t> prs_take_memory(prs_buffer &ps);
@@ -39,6 +43,10 @@ void prs_give_memory(prs_buffer &ps, std::span<uint8_t> memory);   // must outli
 inline uint8_t *prs_data_p(prs_buffer &ps) { return ps.buffer.data(); }
 inline uint32_t prs_data_size(const prs_buffer &ps) { return uint32_t(ps.buffer.size()); }
 inline uint32_t prs_offset(const prs_buffer &ps) { return ps.offset; } // the length of the data
+inline HMEM_CTX *prs_get_mem_context(const prs_buffer &ps) { return ps.alloc_ctx; }
+// Zeros under the memory context, for what a caller reads; null when there are none to make.
+void *prs_alloc_mem(const prs_buffer &ps, size_t size, size_t count);
+inline void prs_set_session_key(prs_buffer &ps, const void *key) { ps.session_key = key; }
 inline void prs_set_endian_data(prs_buffer &ps, bool big) { ps.big_endian_data = big; }
 inline void prs_switch_type(prs_buffer &ps, bool direction) { ps.unmarshalling = direction; }
 inline void prs_force_dynamic(prs_buffer &ps) { ps.dynamic = true; }

@@ -27,14 +27,14 @@ TEST(Prs, Growth) {
                  {100, 100, 200, 364}};
     for (auto &c : cases) {
         prs_buffer ps;
-        ASSERT_TRUE(prs_init(ps, c.size, MARSHALL));
+        ASSERT_TRUE(prs_init(ps, c.size, nullptr, MARSHALL));
         ps.offset = c.offset;
         EXPECT_TRUE(prs_grow(ps, c.extra));
         EXPECT_EQ(prs_data_size(ps), c.expected);
     }
     quiet silence;
     prs_buffer in;
-    ASSERT_TRUE(prs_init(in, 4, UNMARSHALL));
+    ASSERT_TRUE(prs_init(in, 4, nullptr, UNMARSHALL));
     EXPECT_FALSE(prs_set_offset(in, 5));
     EXPECT_EQ(prs_mem_get(in, UINT32_MAX), nullptr);
     EXPECT_TRUE(prs_force_grow(in, 4));
@@ -45,7 +45,7 @@ TEST(Prs, Growth) {
 TEST(Prs, FieldsBothWays) {
     for (bool big : {false, true}) {
         prs_buffer ps;
-        ASSERT_TRUE(prs_init(ps, 0, MARSHALL));
+        ASSERT_TRUE(prs_init(ps, 0, nullptr, MARSHALL));
         prs_set_endian_data(ps, big);
         uint8_t byte = 0xFF;
         uint32_t word = 0x01020304;
@@ -80,9 +80,9 @@ TEST(Prs, FieldsBothWays) {
 TEST(Prs, CopiesAndMemory) {
     prs_buffer ps, other;
     DATA_BLOB data{1, 2, 3, 4};
-    ASSERT_TRUE(prs_init_data_blob(ps, data));
+    ASSERT_TRUE(prs_init_data_blob(ps, data, nullptr));
     EXPECT_EQ(prs_offset(ps), 4u);
-    ASSERT_TRUE(prs_init(other, 0, MARSHALL));
+    ASSERT_TRUE(prs_init(other, 0, nullptr, MARSHALL));
     ASSERT_TRUE(prs_append_prs_data(other, ps));
     EXPECT_TRUE(prs_append_some_data(other, data, 1, 2));
     EXPECT_FALSE(prs_append_some_data(other, data, 3, 2));
@@ -101,6 +101,18 @@ TEST(Prs, CopiesAndMemory) {
     EXPECT_EQ(prs_data_size(other), 0u);
 }
 
+TEST(Prs, MemoryContext) {
+    HMEM_CTX *ctx = hmem_new(nullptr);
+    prs_buffer ps;
+    ASSERT_TRUE(prs_init(ps, 0, ctx, UNMARSHALL));
+    EXPECT_EQ(prs_get_mem_context(ps), ctx);
+    EXPECT_EQ(prs_alloc_mem(ps, 4, 0), nullptr);
+    auto *words = static_cast<uint32_t *>(prs_alloc_mem(ps, 4, 3));
+    EXPECT_EQ(words[2], 0u);
+    EXPECT_EQ(hmem_total_blocks(ctx), 2u);
+    hmem_free(ctx);
+}
+
 TEST(RpcHdr, Bind) {
     RPC_HDR hdr;
     RPC_HDR_RB rb;
@@ -110,7 +122,7 @@ TEST(RpcHdr, Bind) {
     init_rpc_context(context, 0, {{0x12345778}, 1}, {{0x8a885d04}, 2});
     init_rpc_hdr_rb(rb, 4280, 4280, 0, context);
     prs_buffer ps;
-    ASSERT_TRUE(prs_init(ps, 0, MARSHALL));
+    ASSERT_TRUE(prs_init(ps, 0, nullptr, MARSHALL));
     ASSERT_TRUE(smb_io_rpc_hdr("", hdr, ps, 0));
     EXPECT_EQ(written(ps), "05000b03100000004800000001000000");
     ASSERT_TRUE(smb_io_rpc_hdr_rb("", rb, ps, 0));
@@ -141,7 +153,7 @@ TEST(RpcHdr, BigEndianPeersAndLongAddresses) {
     RPC_HDR_BA ba, back;
     init_rpc_hdr_ba(ba, 1, 2, 3, std::string(299, 'a'), 1, 0, 0, {{7}, 2});
     prs_buffer out;
-    ASSERT_TRUE(prs_init(out, 0, MARSHALL));
+    ASSERT_TRUE(prs_init(out, 0, nullptr, MARSHALL));
     ASSERT_TRUE(smb_io_rpc_hdr_ba("", ba, out, 0));
     EXPECT_EQ(out.offset, 8u + 2 + 256 + 2 + 8 + 20); // address, padding, result, syntax
     prs_switch_type(out, UNMARSHALL);

@@ -151,6 +151,7 @@ std::vector<sample> samples() {
     ADD(dom_sid, 24, 0, r = sid);
     ADD(file_id, 24, 0);
     ADD(server_id, 4, 0);
+    ADD(policy_handle, 20, 0, r = {1, {0x12345678}});
     ADD(security_descriptor, 20 + 2 * 24 + 2 * (8 + 32 + 68), 0, r = descriptor());
     ADD(sec_desc_buf, 8, 0);
     ADD(sec_desc_buf, 12 + 284, 0, r.sd = descriptor());
@@ -299,6 +300,22 @@ TEST(Records, ListsDoNotExhaustTheStack) {
          at++)
         items++;
     EXPECT_EQ(items, 2u);
+}
+
+// A few bytes that ask for the same megabyte again and again.
+TEST(Records, TargetsDoNotOverlapWithoutEnd) {
+    constexpr uint32_t COUNT = 100000, LONG = 1000000;
+    debug_level[0] = -1;
+    ndr_push out;
+    EXPECT_EQ(ndr_push_uint32(out, whole, COUNT), NDR_ERR_SUCCESS);
+    for (uint32_t i = 0; i < COUNT; i++)
+        EXPECT_EQ(ndr_push_uint32(out, whole, 4 + 4 * COUNT), NDR_ERR_SUCCESS);
+    for (uint32_t word : {0u, 0u, +TRUST_AUTH_TYPE_CLEAR, LONG})
+        EXPECT_EQ(ndr_push_uint32(out, whole, word), NDR_ERR_SUCCESS);
+    EXPECT_EQ(ndr_push_zero(out, LONG), NDR_ERR_SUCCESS);
+    trustCurrentPasswords back;
+    EXPECT_EQ(ndr_pull_struct_blob(ndr_push_blob(out), back), NDR_ERR_RANGE);
+    debug_level[0] = 0;
 }
 
 TEST(Records, FaultyInput) {

@@ -8,6 +8,11 @@ NDR_BODY_UNION(xattr_NTACL_Info)
 const ndr_interface_table ndr_table_xattr = ndr_interface<xattr_parse_DOSATTRIB>(
     "xattr", "12345778-1234-abcd-0001-000000020000", 0, {"ncacn_np:[\\pipe\\xattr]"});
 
+void ndr_print_xattr_parse_DOSATTRIB(ndr_print &ndr, const char *name, int halves,
+                                     const xattr_parse_DOSATTRIB &call) {
+    ndr_print_call(ndr, name, halves, call);
+}
+
 void ndr_print_xattr_DosInfoValidFlags(ndr_print &ndr, const char *name, uint32_t flags) {
     wire::bitmap{xattr_valid_names}.print(ndr, name, flags);
 }

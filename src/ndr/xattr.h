@@ -137,8 +137,11 @@ struct xattr_DOSATTRIB {
         if (v.pushing && r.version == 0xFFFF)
             return;
         v("version", r.version);
-        if (v.pulling && r.version == 0xFFFF)
-            v.bad_level(r.version);
+        if constexpr (decltype(v.pulling)::value)
+            if (r.version == 0xFFFF)
+                ndr_must(ndr_pull_error(v.n, NDR_ERR_BAD_SWITCH,
+                                        "ndr_pull_xattr_DOSATTRIB: invalid level 0x%02X",
+                                        r.version));
         v("info", r.info, wire::choice{r.version});
     }
 };
@@ -153,6 +156,8 @@ struct xattr_parse_DOSATTRIB { // a call that nobody answers, for tools that kno
     static void ndr_in(auto &v, auto &r) { v("x", r.in.x); }
     static void ndr_out(auto &, auto &) {}
 };
+void ndr_print_xattr_parse_DOSATTRIB(ndr_print &ndr, const char *name, int halves,
+                                     const xattr_parse_DOSATTRIB &call);
 extern const ndr_interface_table ndr_table_xattr;
 
 // ---- descriptors, alone or with a hash of them
