@@ -40,6 +40,15 @@ void try_input(std::string_view input) {
     });
     for (const DATA_BLOB &key : keys)
         assert(kvs_fetch(kvs, key) || !sound);
+    size_t walked = 0;
+    for (auto key = kvs_firstkey(kvs); key; key = kvs_nextkey(kvs, *key))
+        walked++;
+    assert(walked == keys.size() || !sound);
+    kvs_freelist_size(kvs);
+    const int visited = kvs_traverse(kvs, [&](kvs_context *, KVS_DATA key, KVS_DATA) {
+        return kvs_append(kvs, key, "more"sv);
+    });
+    assert(visited == int(keys.size()) || !sound);
 
     static const std::string text(500, 'v');
     const std::string_view value = text;
