@@ -112,6 +112,14 @@ TEST_P(kvs_records, results) {
     EXPECT_EQ(kvs_get_seqnum(kvs) - before, GetParam() == KVS_SEQNUM);
 }
 
+TEST_P(kvs_records, an_empty_key) {
+    EXPECT_EQ(kvs_store(kvs, kvs_null, kvs_null, KVS_INSERT), 0);
+    EXPECT_EQ(kvs_firstkey(kvs), DATA_BLOB());
+    EXPECT_EQ(kvs_traverse(kvs, nullptr), 1);
+    EXPECT_EQ(kvs_delete(kvs, kvs_null), 0);
+    EXPECT_FALSE(kvs_firstkey(kvs));
+}
+
 // The callback may change the database, the record that it is shown too.
 TEST_P(kvs_records, changes_during_a_walk) {
     for (int i = 0; i < 30; i++)

@@ -137,6 +137,8 @@ static ssize_t pread_all(int fd, void *to, size_t len, uint64_t at) {
 
 void kvs_file::read(uint64_t at, void *to, size_t len) {
     need(at + len);
+    if (len == 0) // nothing may have no address
+        return;
     if (map_) {
         memcpy(to, map_ + at, len);
         return;
@@ -245,7 +247,8 @@ const uint8_t *kvs_memory::view(uint64_t at, size_t len) {
 
 void kvs_memory::write(uint64_t at, const void *from, size_t len) {
     need(at + len);
-    memcpy(bytes.data() + at, from, len);
+    if (len != 0)
+        memcpy(bytes.data() + at, from, len);
 }
 
 void kvs_memory::grow(uint64_t size, uint8_t fill) {
