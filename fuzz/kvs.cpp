@@ -45,9 +45,8 @@ void try_input(std::string_view input) {
         walked++;
     assert(walked == keys.size() || !sound);
     kvs_freelist_size(kvs);
-    const int visited = kvs_traverse(kvs, [&](kvs_context *, KVS_DATA key, KVS_DATA) {
-        return kvs_append(kvs, key, "more"sv);
-    });
+    const int visited = kvs_traverse(
+        kvs, [&](kvs_context *, KVS_DATA key, KVS_DATA) { return kvs_append(kvs, key, "more"sv); });
     assert(visited == int(keys.size()) || !sound);
 
     static const std::string text(500, 'v');
