@@ -4,10 +4,8 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <map>
 #include <random>
-#include <sstream>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <thread>
@@ -25,6 +23,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
 #include "passdb/secrets.h"
+#include "run_tool.h"
 #include "xdir/xdir.h"
 
 namespace {
@@ -32,67 +31,8 @@ namespace {
 const std::vector<std::string> users = {"daemon", "bin",  "sys",  "games", "man",
                                         "lp",     "mail", "news", "uucp",  "proxy"};
 
-std::string content(const std::string &path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
-
-class Accounts : public ::testing::Test {
+class Accounts : public ToolTest {
   protected:
-    void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "only root manages accounts";
-        T = place + "/accounts-test-XXXXXX";
-        ASSERT_TRUE(mkdtemp(T.data()));
-        mkdir((T + "/private").c_str(), 0700);
-        mkdir((T + "/lock").c_str(), 0755);
-        configure("");
-        std::ofstream(T + "/in") << "Password\nPassword\n";
-        tool = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "credtable";
-    }
-    ~Accounts() override {
-        if (!T.empty())
-            std::filesystem::remove_all(T);
-    }
-
-    void configure(const std::string &more) {
-        std::ofstream(T + "/lan.conf")
-            << "[global]\n  netbios name = BOX\n  private dir = " << T
-            << "/private\n  lock directory = " << T << "/lock\n  state directory = " << T
-            << "/lock\n  cache directory = " << T << "/lock\n"
-            << more;
-    }
-
-    // Starts the tool in the background; its output goes to the files out-NAME and err-NAME.
-    pid_t start(const std::string &args, const std::string &name = "") {
-        const std::string command = "exec " + tool + " -c " + T + "/lan.conf " + args + " < " + T +
-                                    "/in > " + T + "/out-" + name + " 2> " + T + "/err-" + name;
-        const pid_t pid = fork();
-        if (pid == 0) {
-            execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
-            _exit(127);
-        }
-        return pid;
-    }
-    static int wait_for(pid_t pid) {
-        int status;
-        waitpid(pid, &status, 0);
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-    }
-    int run(const std::string &args) {
-        const int status = wait_for(start(args));
-        out = content(T + "/out-");
-        err = content(T + "/err-");
-        return status;
-    }
-    void expect(const std::string &args, int status, const std::string &output,
-                const std::string &errors = "") {
-        EXPECT_EQ(run(args), status) << args;
-        EXPECT_EQ(out, output) << args;
-        EXPECT_EQ(err, errors) << args;
-    }
-
     // The accounts by name, with their RIDs. Every name has one RID and every RID one name.
     std::map<std::string, std::string> accounts() {
         hmem_frame frame;
@@ -117,9 +57,7 @@ class Accounts : public ::testing::Test {
 
     // The account as this process reads it, under a frame of the caller.
     samu *read(HMEM_CTX *ctx, const std::string &user) {
-        lp_do_parameter(-1, "private dir", T + "/private");
-        for (const char *name : {"lock directory", "state directory", "cache directory"})
-            lp_do_parameter(-1, name, T + "/lock");
+        use_files_of_tool();
         samu *sam = samu_new(ctx);
         initialize_password_db(true, nullptr);
         EXPECT_TRUE(pdb_getsampwnam(sam, user));
@@ -136,14 +74,12 @@ class Accounts : public ::testing::Test {
         const auto record = db ? dbwrap_fetch_bystring(db, ("USER_" + user).c_str()) : std::nullopt;
         return record ? std::string(record->begin() + 28, record->end()) : "";
     }
-
-    std::string place = "/tmp", T, tool, out, err;
 };
 
 // Where a flush costs nothing.
 class AccountsInMemory : public Accounts {
   protected:
-    AccountsInMemory() { place = "/dev/shm"; }
+    AccountsInMemory() { T = test_directory("/dev/shm"); }
 };
 
 const char policies[][40] = {

@@ -1,5 +1,5 @@
 // Several processes on one directory database.
-#include <gtest/gtest.h>
+#include "base/testing.h"
 
 #include <csignal>
 #include <cstdlib>
@@ -74,14 +74,8 @@ class drive {
 };
 
 struct xdir_drive_test : testing::Test {
-    std::string directory = "/tmp/xdir_drive_test.XXXXXX";
-    std::string file;
-    xdir_drive_test() {
-        signal(SIGPIPE, SIG_IGN);
-        EXPECT_TRUE(mkdtemp(directory.data()));
-        file = directory + "/g.xdir";
-    }
-    ~xdir_drive_test() override { std::filesystem::remove_all(directory); }
+    const std::string directory = test_directory(), file = directory + "/g.xdir";
+    xdir_drive_test() { signal(SIGPIPE, SIG_IGN); }
 };
 
 const std::string rules = "ldif\ndn: @ATTRIBUTES\nuid: CASE_INSENSITIVE\n";

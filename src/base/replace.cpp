@@ -222,7 +222,7 @@ std::string fixed_point(double value, int precision) {
 }
 
 // Sign and digits on a field of the wanted width.
-std::string number_field(const piece &p, bool negative, std::string digits) {
+std::string number_field(const piece &p, bool negative, const std::string &digits) {
     std::string sign = negative ? "-" : p.plus ? "+" : p.blank ? " " : "";
     size_t length = sign.size() + digits.size();
     std::string padding(std::max<ptrdiff_t>(p.width - ptrdiff_t(length), 0), ' ');

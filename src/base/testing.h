@@ -10,7 +10,7 @@
 #include <vector>
 
 // An empty directory, removed with all it holds when the process ends.
-inline std::string test_directory() {
+inline std::string test_directory(const std::string &parent = testing::TempDir()) {
     static struct made_directories {
         std::vector<std::string> paths;
         const pid_t owner = getpid(); // a child that exits leaves them alone
@@ -21,7 +21,7 @@ inline std::string test_directory() {
                     std::filesystem::remove_all(path, ignored);
         }
     } made;
-    std::string path = testing::TempDir() + "credtable-test-XXXXXX";
+    std::string path = parent + "/credtable-test-XXXXXX";
     if (!mkdtemp(path.data()))
         abort();
     return made.paths.emplace_back(path);

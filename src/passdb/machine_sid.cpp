@@ -83,6 +83,8 @@ std::optional<dom_sid> find_global_sam_sid(const char *&failure) {
         if (!transaction.started())
             return fail("could not start transaction on secrets db");
         sid = pdb_generate_sam_sid(legacy_file, from_legacy_file);
+        if (sid && !dom_sid_add_rid(*sid, 0))
+            return fail("the stored machine SID leaves no room for accounts");
         if (sid && !transaction.commit())
             return fail("could not start commit secrets db");
     }

@@ -222,6 +222,13 @@ TEST_F(Stores, GarbageInTheOldFileIsLeftAlone) {
     EXPECT_TRUE(std::filesystem::exists(directory + "/MACHINE.SID"));
 }
 
+TEST_F(Stores, MachineSidWithoutRoomForAccountsIsRefused) {
+    ASSERT_TRUE(secrets_store_domain_sid("BOX", S("S-1-5-21-2-3-4-5-6-7-8-9-10-11-12-13-14-15")));
+    const char *failure = "";
+    EXPECT_FALSE(find_global_sam_sid(failure));
+    EXPECT_STREQ(failure, "the stored machine SID leaves no room for accounts");
+}
+
 TEST_F(Stores, NewPolicies) {
     uint32_t value;
     for (int policy = 1; policy <= 10; policy++) {

@@ -76,6 +76,7 @@ int regdb_unpack_values(regval_ctr &values, std::span<const uint8_t> record) {
 
 DATA_BLOB pack_sorted_subkeys(const std::vector<std::string> &names) {
     std::vector<std::string> sorted;
+    sorted.reserve(names.size());
     for (const std::string &name : names)
         sorted.push_back(hmem_strdup_upper(name));
     std::sort(sorted.begin(), sorted.end());
