@@ -10,7 +10,8 @@
 #include <vector>
 
 // An empty directory, removed with all it holds when the process ends.
-inline std::string test_directory(const std::string &parent = testing::TempDir()) {
+inline std::string
+test_directory(const std::string &parent = std::filesystem::temp_directory_path()) {
     static struct made_directories {
         std::vector<std::string> paths;
         const pid_t owner = getpid(); // a child that exits leaves them alone
