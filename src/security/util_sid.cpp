@@ -1,5 +1,4 @@
 #include "security/util_sid.h"
-#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/encode.h"
 #include "base/escape.h"
@@ -114,31 +113,21 @@ bool sid_parse(std::span<const uint8_t> bytes, dom_sid &sid) {
     if (bytes.size() < 8)
         return false;
     sid = {};
-    if (bytes[1] > sid.sub_auths.size() || bytes.size() < size_t(8 + 4 * bytes[1]))
-        return false;
-    sid.sid_rev_num = bytes[0];
-    sid.num_auths = int8_t(bytes[1]);
-    std::copy_n(&bytes[2], 6, sid.id_auth.begin());
-    for (int i = 0; i < sid.num_auths; i++)
-        sid.sub_auths[i] = get_le32(&bytes[8 + 4 * i]);
-    return true;
+    return ndr_pull_struct_blob(bytes, sid, ndr_pull_dom_sid) == NDR_ERR_SUCCESS;
+}
+
+static DATA_BLOB binary_form(const dom_sid &sid) { // empty for a damaged SID
+    DATA_BLOB bytes;
+    (void)ndr_push_struct_blob(bytes, sid, ndr_push_dom_sid);
+    return bytes;
 }
 
 bool sid_linearize(std::span<uint8_t> buffer, const dom_sid &sid) {
-    if (buffer.size() < ndr_size_dom_sid(sid))
+    DATA_BLOB bytes = binary_form(sid);
+    if (bytes.empty() || buffer.size() < bytes.size())
         return false;
-    buffer[0] = sid.sid_rev_num;
-    buffer[1] = uint8_t(sid.num_auths);
-    std::ranges::copy(sid.id_auth, &buffer[2]);
-    for (int i = 0; i < sid.num_auths; i++)
-        put_le32(&buffer[8 + 4 * i], sid.sub_auths[i]);
+    std::ranges::copy(bytes, buffer.begin());
     return true;
-}
-
-static DATA_BLOB binary_form(const dom_sid &sid) {
-    DATA_BLOB bytes(ndr_size_dom_sid(sid));
-    sid_linearize(bytes, sid);
-    return bytes;
 }
 std::string sid_binstring(const dom_sid &sid) { return binary_string_rfc2254(binary_form(sid)); }
 std::string sid_binstring_hex(const dom_sid &sid) { return binary_string(binary_form(sid)); }
