@@ -19,7 +19,8 @@ void try_input(std::string_view input) {
     const auto again = xdir_dn_explode_or_special(*text);
     assert(again);
     expect_same(*xdir_dn_linearize(*again), *text);
-    assert(xdir_dn_compare(context, *dn, *again) == 0);
+    // An attribute that holds names equals nothing, not even itself, when its value is none.
+    assert(xdir_dn_compare(context, *dn, *again) == xdir_dn_compare(context, *dn, *dn));
     xdir_dn_canonical_ex_string(*dn);
     xdir_dn_linearize_casefold(context, *dn);
 }
