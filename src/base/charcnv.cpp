@@ -361,6 +361,17 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
     return true;
 }
 
+std::optional<secret> convert_secret(charset_t from, charset_t to, std::span<const uint8_t> src,
+                                     bool allow_bad) {
+    secret out(4 * src.size()); // enough for every character
+    const size_t size =
+        convert_string(from, to, src.data(), src.size(), out.data(), out.size(), allow_bad);
+    if (size == size_t(-1))
+        return std::nullopt;
+    out.resize(size);
+    return out;
+}
+
 bool pull_ascii_hmem(std::string &out, std::string_view dos_text) {
     return convert_text(CHARSET_DOS, CHARSET_UNIX, out, dos_text);
 }

@@ -4,7 +4,9 @@
 // A character that the target lacks, or an undecodable byte, becomes one '_' when allow_bad is set;
 // without it the conversion fails. The first use initialises everything.
 #include "base/data_blob.h"
+#include "base/secret.h"
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -36,6 +38,10 @@ size_t convert_string(charset_t from, charset_t to, const void *src, size_t srcl
 // empty.
 bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> src, DATA_BLOB &out,
                          bool allow_bad);
+
+// The same for a password: leaves no copy behind. None when it fails.
+std::optional<secret> convert_secret(charset_t from, charset_t to, std::span<const uint8_t> src,
+                                     bool allow_bad);
 
 // Whole texts without a terminator, bad characters allowed: pull gives our own charset, push takes
 // it.

@@ -1,5 +1,6 @@
 #include "base/converters.h"
 #include "base/debug.h"
+#include "base/encode.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>
@@ -194,13 +195,6 @@ size_t push_cp850(void *, const char **in, size_t *in_left, char **out, size_t *
 }
 
 // "@xxxx" stands for a unit outside ASCII and for '@' itself.
-int hex_digit(char c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 size_t pull_ucs2_hex(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
     progress at{in, in_left, out, out_left};
     while (*in_left) {

@@ -6,14 +6,12 @@
 #include <charconv>
 #include <cstdarg>
 
-namespace {
-
 int hex_digit(char c) {
-    size_t value = std::string_view("0123456789ABCDEF").find(toupper_ascii_fast(c));
-    return value == std::string_view::npos ? -1 : int(value);
+    if (c >= '0' && c <= '9')
+        return c - '0';
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
-
-} // namespace
 
 std::string hex_text(std::span<const uint8_t> bytes, std::string_view digits,
                      std::string_view prefix) {

@@ -9,6 +9,7 @@ inline std::string binary_string(std::span<const uint8_t> bytes) { return hex_te
 inline std::string hex_encode_hmem(std::span<const uint8_t> bytes) { return hex_text(bytes); }
 inline std::string hex_encode(std::span<const uint8_t> bytes) { return hex_text(bytes); }
 
+int hex_digit(char c); // its value, or -1
 // Reads pairs of digits up to the first character that is none; "0x" before a pair is skipped.
 size_t strhex_to_str(std::span<uint8_t> out, std::string_view text); // the bytes written
 DATA_BLOB strhex_to_data_blob(std::string_view text);

@@ -1,6 +1,6 @@
 #include "crypto/cipher.h"
 #include "crypto/des.h"
-#include "crypto/test_hex.h"
+#include "crypto/testing.h"
 #include <gtest/gtest.h>
 
 TEST(Arcfour, VectorsAndOneStreamOverSeveralCalls) {

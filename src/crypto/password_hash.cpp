@@ -6,15 +6,8 @@
 #include "crypto/hash.h"
 #include <optional>
 
-// A conversion of text that leaves no copy behind; none when it fails. No character needs more than
-// 4 bytes for each of its own.
 static std::optional<secret> convert(charset_t from, charset_t to, std::span<const uint8_t> text) {
-    secret out(4 * text.size());
-    size_t size = convert_string(from, to, text.data(), text.size(), out.data(), out.size(), true);
-    if (size == size_t(-1))
-        return std::nullopt;
-    out.resize(size);
-    return out;
+    return convert_secret(from, to, text, true);
 }
 
 bool E_deshash(std::string_view password, bytes_out<16> p16) {

@@ -2,7 +2,7 @@
 #include "base/random.h"
 #include "base/time.h"
 #include "crypto/password_hash.h"
-#include "crypto/test_hex.h"
+#include "crypto/testing.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 

@@ -3,14 +3,11 @@
 
 NDR_BODY(TRUSTED_DOM_PASS)
 
-// The text in another charset, without a copy that would not be wiped.
 static secret convert(charset_t from, charset_t to, std::span<const uint8_t> text) {
-    secret out(4 * text.size());
-    size_t size = convert_string(from, to, text.data(), text.size(), out.data(), out.size(), false);
-    if (size == size_t(-1))
+    auto converted = convert_secret(from, to, text, false);
+    if (!converted)
         ndr_must(NDR_ERR_CHARCNV);
-    out.resize(size);
-    return out;
+    return std::move(*converted);
 }
 
 void trust_password_form::push(ndr_push &n, int pass, const secret &x) const {
