@@ -52,8 +52,8 @@ void try_input(std::string_view input) {
     static const std::string text(500, 'v');
     const std::string_view value = text;
     bool changed = kvs_transaction_start(kvs) == 0 &&
-                   kvs_store(kvs, "new"sv, value, KVS_REPLACE) == 0 &&
-                   (keys.empty() || kvs_delete(kvs, keys[0]) == 0);
+                   (keys.empty() || kvs_delete(kvs, keys[0]) == 0) &&
+                   kvs_store(kvs, "new"sv, value, KVS_REPLACE) == 0;
     changed = kvs_transaction_commit(kvs) == 0 && changed;
     assert(changed || !sound);
     if (sound) {
