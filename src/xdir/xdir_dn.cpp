@@ -84,7 +84,8 @@ std::optional<xdir_dn> xdir_dn_explode(std::string_view text) {
         std::string_view name = trimmed(text.substr(pos, equals - pos));
         pos = equals + 1;
         auto value = read_value(text, pos);
-        if (!xdir_valid_attr_name(name) || !value || value->empty())
+        // Only a text that begins with "@" is special: else any name could come in another form.
+        if (!xdir_valid_attr_name(name) || name == special_name || !value || value->empty())
             return std::nullopt;
         dn.components.push_back({std::string(name), std::move(*value)});
     }

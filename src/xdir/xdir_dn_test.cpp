@@ -49,6 +49,7 @@ TEST_F(dn_test, refuses_what_is_no_name) {
                              "=a",
                              "1cn=a",
                              "c_n=a",
+                             " @SPECIAL=a",
                              "cn=a+b",
                              "cn=a=b",
                              "cn=a\\gb",
