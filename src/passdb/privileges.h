@@ -24,6 +24,7 @@ NTSTATUS privilege_enum_sids(const SE_PRIV &mask, std::vector<dom_sid> &sids); /
 
 // Lists of privileges as they are handed to clients begin and end empty.
 inline void privilege_set_init(PRIVILEGE_SET &set) { set = {}; }
+inline void privilege_set_init_by_ctx(PRIVILEGE_SET &set) { privilege_set_init(set); }
 inline void privilege_set_free(PRIVILEGE_SET &set) { set = {}; }
 inline std::vector<LUID_ATTR> dup_luid_attr(std::span<const LUID_ATTR> entries) {
     return {entries.begin(), entries.end()};

@@ -60,6 +60,7 @@ inline const uint8_t *regval_data_p(const regval_blob &value) { return value.dat
 uint32_t regval_dword(const regval_blob &value); // 0 for less than four bytes
 std::string regval_sz(const regval_blob &value);
 inline regval_blob dup_registry_value(const regval_blob &value) { return value; }
+inline void free_registry_value(regval_blob &value) { value = {}; }
 
 // A value as callers handle it. The type tells which member counts.
 struct registry_value {
