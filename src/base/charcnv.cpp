@@ -290,7 +290,6 @@ void lazy_initialize_conv() {
     if (state.initialised)
         return;
     state.initialised = true; // first: what follows may convert
-    load_case_tables();
     init_iconv();
 }
 

@@ -172,7 +172,6 @@ int credtable_main(int argc, char **argv) {
     hmem_set_abort_fn([](const char *reason) { smb_panic(reason); });
     hmem_frame frame;
     AllowDebugChange = false; // the level is that of -D, whatever the configuration says
-    load_case_tables();
     display_set_translation(lang_msg);
 
     auto parsed = parse_options(argc, argv, getuid());
