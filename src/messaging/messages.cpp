@@ -125,7 +125,7 @@ void messaging_dispatch_rec(messaging_context *msg_ctx, const messaging_rec &rec
 
 NTSTATUS messaging_send(messaging_context *msg_ctx, const server_id &dest, uint32_t msg_type,
                         std::span<const uint8_t> data) {
-    return msg_ctx->local ? msg_ctx->local->send(dest, msg_type, data) : NT_STATUS_INVALID_HANDLE;
+    return msg_ctx->local ? msg_ctx->local->send(dest, msg_type, data) : NT_STATUS_UNSUCCESSFUL;
 }
 
 NTSTATUS messaging_send_buf(messaging_context *msg_ctx, const server_id &dest, uint32_t msg_type,

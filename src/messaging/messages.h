@@ -18,7 +18,7 @@ using messaging_handler = std::function<void(messaging_context *msg_ctx, uint32_
 
 // Null when the queue or the signal cannot be had. Messages arrive while the event loop runs.
 messaging_context *messaging_init(HMEM_CTX *mem_ctx, const server_id &own, evhub_context *ev);
-// In a child after fork.
+// In a child after fork. When it fails, nothing can be sent or received any more.
 NTSTATUS messaging_reinit(messaging_context *msg_ctx);
 evhub_context *messaging_event_context(messaging_context *msg_ctx);
 

@@ -2,11 +2,11 @@
 
 #include "base/debug.h"
 #include "base/nterr.h"
+#include "base/signals.h"
 #include "base/util_sec.h"
 #include "config/util_paths.h"
 
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
@@ -86,22 +86,14 @@ NTSTATUS message_notify(const server_id &pid) {
 
 namespace {
 
-class queue_lock {
-  public:
-    queue_lock(kvs_context *kvs, const std::string &key)
-        : kvs(kvs), key(key), held(kvs_chainlock(kvs, std::string_view(key)) == 0) {}
-    queue_lock(const queue_lock &) = delete;
+struct queue_lock {
+    kvs_context *const kvs;
+    const std::string &key;
+    const bool held = kvs_chainlock(kvs, std::string_view(key)) == 0;
     ~queue_lock() {
         if (held)
             kvs_chainunlock(kvs, std::string_view(key));
     }
-
-  private:
-    kvs_context *const kvs;
-    const std::string &key;
-
-  public:
-    const bool held;
 };
 
 struct messaging_kvs_context : messaging_backend {
@@ -124,7 +116,7 @@ NTSTATUS messaging_kvs_context::send(const server_id &dest, uint32_t msg_type,
         return NT_STATUS_INVALID_PARAMETER;
     kvs_context *kvs = wrap->kvs;
     const std::string key = message_key_pid(dest);
-    const queue_lock lock(kvs, key);
+    const queue_lock lock{kvs, key};
     if (!lock.held)
         return NT_STATUS_LOCK_NOT_GRANTED;
     messaging_array array;
@@ -151,7 +143,7 @@ NTSTATUS messaging_kvs_context::send(const server_id &dest, uint32_t msg_type,
 
 NTSTATUS messaging_kvs_context::take_queue(messaging_array &array) {
     const std::string key = message_key_pid(procid_self());
-    const queue_lock lock(wrap->kvs, key);
+    const queue_lock lock{wrap->kvs, key};
     if (!lock.held)
         return NT_STATUS_LOCK_NOT_GRANTED;
     const NTSTATUS status = messaging_kvs_fetch(wrap->kvs, key, array);
@@ -176,6 +168,14 @@ void messaging_kvs_context::message_dispatch() {
         messaging_dispatch_rec(to, rec);
 }
 
+// A message may still come when nobody listens any more, or not yet again after a fork. Its signal
+// must not end the process then.
+static void survive_late_signals() {
+    struct sigaction now;
+    if (sigaction(SIGUSR1, nullptr, &now) == 0 && now.sa_handler == SIG_DFL)
+        CatchSignal(SIGUSR1, [](int) {});
+}
+
 NTSTATUS messaging_kvs_init(HMEM_CTX *mem_ctx, messaging_context *msg_ctx,
                             messaging_backend *&backend) {
     auto *context = hmem_make<messaging_kvs_context>(mem_ctx, msg_ctx);
@@ -189,6 +189,7 @@ NTSTATUS messaging_kvs_init(HMEM_CTX *mem_ctx, messaging_context *msg_ctx,
                                   KVS_CLEAR_IF_FIRST | KVS_VOLATILE, O_RDWR | O_CREAT, 0600);
     if (!context->wrap)
         return fail("database");
+    survive_late_signals();
     const auto on_signal = [context](evhub_context *, evhub_signal *, int signum, int count,
                                      siginfo_t *) {
         context->received_messages++;

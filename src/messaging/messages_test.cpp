@@ -100,6 +100,7 @@ TEST_F(messages, between_processes) {
     ASSERT_EQ(pipe(ready), 0);
     const pid_t child = fork();
     if (child == 0) {
+        alarm(60);
         EXPECT_TRUE(NT_STATUS_IS_OK(reinit_after_fork(msg_ctx, ev, false)));
         (void)!write(ready[1], "", 1);
         for (;;)
@@ -115,12 +116,28 @@ TEST_F(messages, between_processes) {
     EXPECT_EQ(messaging_send(msg_ctx, {child}, MSG_PING, {}), NT_STATUS_INVALID_HANDLE);
 }
 
-TEST_F(messages, refused) {
+TEST_F(messages, never_go_to_a_group_of_processes) {
     for (int pid : {-1, 0, 1})
         EXPECT_EQ(messaging_send(msg_ctx, {pid}, MSG_PING, {}), NT_STATUS_INVALID_PARAMETER);
+}
+
+TEST_F(messages, a_signal_after_the_end_kills_nobody) {
+    in_child([&] {
+        hmem_free(msg_ctx);
+        raise(SIGUSR1);
+    });
+}
+
+// "No such process" would make a broadcast forget everybody.
+TEST_F(messages, without_a_queue_nobody_is_called_dead) {
+    EXPECT_TRUE(lp_do_parameter(-1, "lock directory", dir + "/messages.kvs"));
+    EXPECT_FALSE(NT_STATUS_IS_OK(messaging_reinit(msg_ctx)));
+    EXPECT_EQ(send(MSG_PING, ""), NT_STATUS_UNSUCCESSFUL);
+}
+
+TEST_F(messages, a_full_queue_takes_only_what_is_important) {
     messaging_array full;
     full.messages.resize(1001);
-    // A queue that is full takes only what is important.
     kvs_context *kvs = kvs_find_open((dir + "/messages.kvs").c_str());
     const std::string key = message_key_pid(procid_self());
     EXPECT_TRUE(NT_STATUS_IS_OK(messaging_kvs_store(kvs, key, full)));

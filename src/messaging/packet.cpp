@@ -2,12 +2,11 @@
 
 #include "base/debug.h"
 #include "base/nterr.h"
+#include "evhub/select.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstring>
-#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -33,14 +32,14 @@ size_t packet_outgoing_bytes(packet_context *ctx) { return ctx->out.size(); }
 
 static NTSTATUS failed(int level, const char *what) {
     const int why = errno;
-    DEBUG(level, "%s: %s\n", what, strerror(why));
+    DEBUG(level, "%s %s\n", what, strerror(why));
     return map_nt_error_from_unix(why);
 }
 
 NTSTATUS packet_fd_read(packet_context *ctx) {
     int available;
     if (ioctl(ctx->fd, FIONREAD, &available) == -1)
-        return failed(10, "ioctl(FIONREAD) failed");
+        return failed(10, "ioctl(FIONREAD) failed:");
     if (available == 0)
         return NT_STATUS_END_OF_FILE;
     const size_t old = ctx->in.size();
@@ -48,14 +47,14 @@ NTSTATUS packet_fd_read(packet_context *ctx) {
     const ssize_t received = recv(ctx->fd, &ctx->in[old], available, 0);
     ctx->in.resize(old + std::max<ssize_t>(received, 0));
     if (received < 0)
-        return failed(10, "recv failed");
+        return failed(10, "recv failed:");
     return received == 0 ? NT_STATUS_END_OF_FILE : NT_STATUS_OK;
 }
 
 NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout) {
-    pollfd wanted{ctx->fd, POLLIN, 0};
-    const int64_t wait = timeout ? timeout->tv_sec * 1000 + (timeout->tv_usec + 999) / 1000 : -1;
-    const int ready = poll(&wanted, 1, int(std::min<int64_t>(wait, INT_MAX)));
+    evhub_fdset set;
+    set.add(ctx->fd, EVHUB_FD_READ);
+    const int ready = sys_select(set, timeout);
     if (ready < 0)
         return failed(10, "select returned");
     if (ready == 0) {
@@ -90,7 +89,7 @@ NTSTATUS packet_send(packet_context *ctx, std::initializer_list<std::span<const 
 NTSTATUS packet_fd_write(packet_context *ctx) {
     const ssize_t sent = send(ctx->fd, ctx->out.data(), ctx->out.size(), MSG_NOSIGNAL);
     if (sent == -1)
-        return failed(0, "send failed");
+        return failed(0, "send failed:");
     ctx->out.erase(ctx->out.begin(), ctx->out.begin() + sent);
     return NT_STATUS_OK;
 }

@@ -15,7 +15,8 @@ packet_context *packet_init(HMEM_CTX *mem_ctx, int fd); // owns the descriptor f
 int packet_get_fd(packet_context *ctx);
 size_t packet_outgoing_bytes(packet_context *ctx);
 
-// Takes what is there. NT_STATUS_END_OF_FILE: the other side has closed.
+// Takes what has come, once the socket is readable: nothing there means that the other side has
+// closed, NT_STATUS_END_OF_FILE.
 NTSTATUS packet_fd_read(packet_context *ctx);
 // Waits for it; null waits without limit.
 NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout);

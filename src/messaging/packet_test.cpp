@@ -5,44 +5,68 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
-// Packets of a length byte and as many more.
-static bool full(std::span<const uint8_t> input, size_t &length) {
-    if (input.empty() || input.size() < 1u + input[0])
-        return false;
-    length = 1 + input[0];
-    return true;
-}
-
-TEST(packet, whole_packets) {
-    int fds[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, fds), 0);
-    packet_context *a = packet_init(nullptr, fds[0]), *b = packet_init(nullptr, fds[1]);
-    std::string seen;
-    const auto take = [&](DATA_BLOB packet) {
-        seen += std::string(packet.begin() + 1, packet.end()) + ";";
-        return NT_STATUS_OK;
-    };
+struct packet : testing::Test {
+    packet_context *near, *far;
     NTSTATUS status;
+    std::string seen;
+
+    packet() {
+        int fds[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds), 0);
+        near = packet_init(nullptr, fds[0]);
+        far = packet_init(nullptr, fds[1]);
+    }
+    ~packet() override {
+        hmem_free(near);
+        hmem_free(far);
+    }
+    void say(std::initializer_list<std::span<const uint8_t>> pieces) {
+        EXPECT_EQ(packet_send(far, pieces), NT_STATUS_OK);
+        EXPECT_EQ(packet_flush(far), NT_STATUS_OK);
+    }
+    // Packets of a length byte and as many more.
+    bool take() {
+        const auto full = [](std::span<const uint8_t> input, size_t &length) {
+            if (input.empty() || input.size() < 1u + input[0])
+                return false;
+            length = 1 + input[0];
+            return true;
+        };
+        const auto note = [&](DATA_BLOB packet) {
+            seen += std::string(packet.begin() + 1, packet.end()) + ";";
+            return NT_STATUS_OK;
+        };
+        return packet_handler(near, full, note, status);
+    }
+};
+
+TEST_F(packet, whole_ones_are_handed_over) {
     const timeval soon{0, 1000};
-    EXPECT_EQ(packet_fd_read_sync(b, &soon), NT_STATUS_IO_TIMEOUT);
-    EXPECT_EQ(packet_send(a, {bytes_of("\3ab"), bytes_of("c\1x\2"), {}}), NT_STATUS_OK);
-    EXPECT_EQ(packet_outgoing_bytes(a), 7u);
-    EXPECT_EQ(packet_flush(a), NT_STATUS_OK);
-    EXPECT_EQ(packet_fd_read_sync(b, nullptr), NT_STATUS_OK);
-    while (packet_handler(b, full, take, status))
+    EXPECT_EQ(packet_fd_read_sync(near, &soon), NT_STATUS_IO_TIMEOUT);
+    say({bytes_of("\3ab"), bytes_of("c\1x\2"), {}});
+    EXPECT_EQ(packet_fd_read_sync(near, nullptr), NT_STATUS_OK);
+    while (take())
         EXPECT_EQ(status, NT_STATUS_OK);
     EXPECT_EQ(seen, "abc;x;");
-    EXPECT_EQ(packet_send(a, {bytes_of("yz")}), NT_STATUS_OK);
-    EXPECT_EQ(packet_flush(a), NT_STATUS_OK);
-    hmem_free(a);
-    EXPECT_EQ(packet_fd_read(b), NT_STATUS_OK);
-    EXPECT_TRUE(packet_handler(b, full, take, status));
+    say({bytes_of("yz")});
+    EXPECT_EQ(packet_fd_read(near), NT_STATUS_OK);
+    EXPECT_TRUE(take());
     EXPECT_EQ(seen, "abc;x;yz;");
-    EXPECT_EQ(packet_fd_read(b), NT_STATUS_END_OF_FILE);
+}
+
+TEST_F(packet, a_length_beyond_the_input_is_refused) {
     const auto lie = [](std::span<const uint8_t>, size_t &length) { return (length = 1) == 1; };
-    EXPECT_TRUE(packet_handler(b, lie, take, status));
+    const auto never = [](DATA_BLOB) { return NT_STATUS_OK; };
+    EXPECT_TRUE(packet_handler(near, lie, never, status));
     EXPECT_EQ(status, NT_STATUS_INTERNAL_ERROR);
-    EXPECT_EQ(packet_send(b, {bytes_of("x")}), NT_STATUS_OK);
-    EXPECT_FALSE(NT_STATUS_IS_OK(packet_flush(b))); // and no SIGPIPE
-    hmem_free(b);
+}
+
+TEST_F(packet, a_peer_that_has_closed) {
+    say({bytes_of("\1x")});
+    hmem_free(std::exchange(far, nullptr));
+    EXPECT_EQ(packet_fd_read(near), NT_STATUS_OK); // what it said before still counts
+    EXPECT_EQ(packet_fd_read(near), NT_STATUS_END_OF_FILE);
+    EXPECT_EQ(packet_send(near, {bytes_of("x")}), NT_STATUS_OK);
+    EXPECT_EQ(packet_outgoing_bytes(near), 1u);
+    EXPECT_FALSE(NT_STATUS_IS_OK(packet_flush(near))); // and no SIGPIPE
 }
