@@ -1,7 +1,6 @@
 #pragma once
 // Requests over one socket. The descriptor and all buffers stay the caller's. Each `_recv` gives -1
 // and an errno for a failed request; a peer that closed is EPIPE.
-#include <climits>
 #include <span>
 #include <sys/socket.h>
 #include <sys/uio.h>

@@ -1,14 +1,9 @@
 #include "evhub/async_sock.h"
 
 #include <cerrno>
-#include <fcntl.h>
-#include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/un.h>
-#include <unistd.h>
 
 #include "base/frame.h"
-#include "evhub/evhub_internal.h"
+#include "evhub/testing.h"
 
 namespace {
 
@@ -124,66 +119,46 @@ TEST(vectors, advance) {
     EXPECT_TRUE(left.empty());
 }
 
-struct listener {
-    int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_storage address{};
-    listener() {
-        socklen_t length = sizeof address;
-        auto &in = reinterpret_cast<sockaddr_in &>(address);
-        in.sin_family = AF_INET;
-        in.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        auto *plain = reinterpret_cast<sockaddr *>(&address);
-        EXPECT_EQ(bind(fd, plain, sizeof in), 0);
-        EXPECT_EQ(getsockname(fd, plain, &length), 0);
-    }
-    ~listener() { close(fd); }
-};
-
 TEST_F(async_sock, connect_restores_the_flags) {
-    listener server;
-    for (const bool open : {false, true}) {
-        if (open) {
-            EXPECT_EQ(listen(server.fd, 5), 0);
-        }
-        const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        evhub_req *req = async_connect_send(frame, ev, client, server.address, sizeof(sockaddr_in));
-        EXPECT_TRUE(fcntl(client, F_GETFL) & O_NONBLOCK);
+    loopback_socket server;
+    const auto connect = [&](int client, const sockaddr_storage &to, socklen_t length) {
+        return async_connect_send(frame, ev, client, to, length);
+    };
+    const auto blocks = [](const unique_fd &client) {
+        return !(fcntl(client.get(), F_GETFL) & O_NONBLOCK);
+    };
+    for (const int expected : {ECONNREFUSED, 0}) {
+        const unique_fd client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        evhub_req *req = connect(client.get(), server.address, sizeof(sockaddr_in));
+        EXPECT_FALSE(blocks(client));
         EXPECT_TRUE(evhub_req_poll(req, ev));
-        EXPECT_EQ(async_connect_recv(req, err), open ? 0 : -1);
-        EXPECT_FALSE(fcntl(client, F_GETFL) & O_NONBLOCK);
-        if (!open) {
-            EXPECT_EQ(err, ECONNREFUSED);
-        }
-        close(client);
+        err = 0;
+        EXPECT_EQ(async_connect_recv(req, err), expected ? -1 : 0);
+        EXPECT_EQ(err, expected);
+        EXPECT_TRUE(blocks(client));
+        server.start_listening();
     }
-    evhub_req *req = async_connect_send(frame, ev, fd[0], server.address, 129);
-    EXPECT_TRUE(evhub_req_poll(req, ev));
-    EXPECT_EQ(async_connect_recv(req, err), -1);
-    EXPECT_EQ(err, EINVAL);
-
     // One that fails at once has them back at once.
-    sockaddr_storage nowhere{AF_UNIX, "/nonexistent", 0};
-    const int client = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    req = async_connect_send(frame, ev, client, nowhere, sizeof(sockaddr_un));
-    EXPECT_FALSE(fcntl(client, F_GETFL) & O_NONBLOCK);
-    EXPECT_TRUE(evhub_req_poll(req, ev));
+    const sockaddr_storage nowhere{AF_UNIX, "/nonexistent", 0};
+    const unique_fd client(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    evhub_req *req = connect(client.get(), nowhere, sizeof(sockaddr_un));
+    EXPECT_TRUE(blocks(client));
     EXPECT_EQ(async_connect_recv(req, err), -1);
     EXPECT_EQ(err, ENOENT);
-    close(client);
+
+    req = connect(client.get(), nowhere, sizeof nowhere + 1);
+    EXPECT_EQ(async_connect_recv(req, err), -1);
+    EXPECT_EQ(err, EINVAL);
 }
 
 TEST(files, transfer_stops_at_the_end) {
-    char name[] = "/tmp/evhub_test_XXXXXX";
-    const int from = mkostemp(name, O_CLOEXEC);
-    unlink(name);
-    const std::string content(70000, 'x');
-    ASSERT_EQ(write(from, content.data(), content.size()), 70000);
-    lseek(from, 0, SEEK_SET);
-    const int to = open("/dev/null", O_WRONLY | O_CLOEXEC);
-    EXPECT_EQ(transfer_file(from, to, 200000), 70000);
-    EXPECT_EQ(transfer_file(to, from, 1), -1);
-    close(from);
-    close(to);
+    const std::string path = test_directory() + "/file", content(70000, 'x');
+    const unique_fd from(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    const unique_fd to(open("/dev/null", O_WRONLY | O_CLOEXEC));
+    EXPECT_TRUE(write_all(from.get(), content.data(), content.size()));
+    lseek(from.get(), 0, SEEK_SET);
+    EXPECT_EQ(transfer_file(from.get(), to.get(), 200000), 70000);
+    EXPECT_EQ(transfer_file(to.get(), from.get(), 1), -1);
 }
 
 } // namespace

@@ -4,7 +4,8 @@
 //
 // An event is a child of the memory context it is made on, or of the event context when that is
 // null; freeing it removes it, also from inside a handler. What a handler captures must live at
-// least as long as its event: make the event a child of it. Handler names serve the logs only.
+// least as long as its event: make the event a child of it. No handler frees the context that runs
+// it. Handler names serve the logs only.
 #include <csignal>
 #include <cstdarg>
 #include <cstdint>
@@ -99,12 +100,3 @@ void evhub_debug(evhub_context *ev, evhub_debug_level level, const char *format,
     __attribute__((format(printf, 3, 4)));
 // For misuse of the loop; abort() without one.
 void evhub_set_abort_fn(void (*fn)(const char *reason));
-
-inline constexpr auto &evhub_timeval_compare = timeval_compare;
-inline constexpr auto &evhub_timeval_zero = timeval_zero;
-inline constexpr auto &evhub_timeval_set = timeval_set;
-inline constexpr auto &evhub_timeval_is_zero = timeval_is_zero;
-inline constexpr auto &evhub_timeval_until = timeval_until;
-inline constexpr auto &evhub_timeval_add = timeval_add;
-inline constexpr auto &evhub_timeval_current = timeval_current;
-inline constexpr auto &evhub_timeval_current_ofs = timeval_current_ofs;

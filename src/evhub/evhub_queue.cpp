@@ -75,14 +75,8 @@ void evhub_queue_start(evhub_queue *queue) {
 void evhub_queue_stop(evhub_queue *queue) { queue->running = false; }
 size_t evhub_queue_length(const evhub_queue *queue) { return queue->entries.size(); }
 
-struct evhub_wakeup_state {
-    timeval when;
-};
-
 evhub_req *evhub_wakeup_send(HMEM_CTX *ctx, evhub_context *ev, timeval when) {
-    evhub_wakeup_state *state;
-    evhub_req *req = _evhub_req_create(ctx, state);
-    state->when = when;
+    evhub_req *req = evhub_req_make(ctx);
     evhub_req_set_endtime(req, ev, when);
     return req;
 }

@@ -232,14 +232,12 @@ void evhub_req_resume(evhub_req *req) {
 // ---- function calls
 
 struct fncall_context {};
-struct fncall_state {};
 
 fncall_context *fncall_context_init(HMEM_CTX *ctx, int) { return hmem_make<fncall_context>(ctx); }
 
 evhub_req *fncall_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *,
                        const std::function<void()> &function) {
-    fncall_state *state;
-    evhub_req *req = _evhub_req_create(ctx, state);
+    evhub_req *req = evhub_req_make(ctx);
     function();
     _evhub_req_done(req);
     return evhub_req_post(req, ev);

@@ -26,6 +26,7 @@ enum evhub_req_state {
 template <class S>
 evhub_req *_evhub_req_create(HMEM_CTX *ctx, S *&state, evhub_place place = evhub_place::current());
 template <class S> S &evhub_req_data(evhub_req *req); // panics when the state is of another type
+evhub_req *evhub_req_make(HMEM_CTX *ctx, evhub_place place = evhub_place::current()); // without one
 
 // Called once, when the request ends. It may free the request.
 void evhub_req_set_callback(evhub_req *req, std::function<void(evhub_req *)> callback);
@@ -76,7 +77,6 @@ evhub_req *fncall_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *fncalls
 int fncall_recv(evhub_req *req, int &perrno);
 
 // Behind the templates.
-evhub_req *evhub_req_make(HMEM_CTX *ctx, evhub_place place);
 void evhub_req_set_state(evhub_req *req, void *state);
 void *evhub_req_get_state(evhub_req *req);
 bool evhub_req_will_call_back(const evhub_req *req); // in progress, or ended and not yet told

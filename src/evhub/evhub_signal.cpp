@@ -18,6 +18,7 @@ struct counter {
 };
 static_assert(std::atomic<uint32_t>::is_always_lock_free);
 
+constexpr int signal_limit = 64; // of the numbers
 constexpr uint32_t ring_size = 64;
 
 struct signal_slot {
@@ -29,7 +30,7 @@ struct signal_slot {
 
 } // namespace
 
-static signal_slot *slots; // 65, never freed: a signal may come until the end
+static signal_slot *slots; // by number; never freed: a signal may come until the end
 static counter all_received;
 
 static void evhub_signal_catcher(int signum) {
@@ -79,12 +80,12 @@ static int signal_destructor(evhub_signal *event) {
 evhub_signal *evhub_common_add_signal(evhub_context *ev, HMEM_CTX *ctx, int signum, int sa_flags,
                                       evhub_signal_handler handler, const char *handler_name,
                                       evhub_place place) {
-    if (signum < 1 || signum >= 64) {
+    if (signum < 1 || signum >= signal_limit) {
         errno = EINVAL;
         return nullptr;
     }
     if (!slots)
-        slots = new signal_slot[65];
+        slots = new signal_slot[signal_limit];
     signal_slot &slot = slots[signum];
     if (!evhub_make_signal_pipe())
         return nullptr;
@@ -142,7 +143,7 @@ bool evhub_common_check_signal(evhub_context *ev) {
     if (!slots || all_received.pending() == 0)
         return false;
     const uint32_t all = all_received.count;
-    for (int signum = 1; signum < 64; signum++) {
+    for (int signum = 1; signum < signal_limit; signum++) {
         signal_slot &slot = slots[signum];
         if (const uint32_t count = slot.received.pending()) {
             const uint32_t end = slot.received.seen + count;

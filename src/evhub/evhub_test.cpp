@@ -331,12 +331,15 @@ TEST(contexts, a_descriptor_goes_with_its_event_when_asked) {
 TEST(contexts, a_closed_descriptor_fails_the_turn) {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
-    const int fd = fcntl(0, F_DUPFD_CLOEXEC, 500); // no number that is taken again at once
-    _evhub_add_fd(
-        ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
-    close(fd);
-    EXPECT_EQ(_evhub_loop_once(ev), -1);
-    EXPECT_EQ(errno, EBADF);
+    const int closed = fcntl(0, F_DUPFD_CLOEXEC, 500); // no number that is taken again at once
+    close(closed);
+    for (const int fd : {closed, -1}) {
+        evhub_fd *event = _evhub_add_fd(
+            ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
+        EXPECT_EQ(_evhub_loop_once(ev), -1);
+        EXPECT_EQ(errno, EBADF);
+        hmem_free(event);
+    }
 }
 
 TEST(select, descriptors_above_1023) {

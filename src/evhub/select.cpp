@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
@@ -18,10 +19,12 @@ void evhub_fdset::add(int fd, uint16_t flags) {
     const short events =
         short((flags & EVHUB_FD_READ ? POLLIN : 0) | (flags & EVHUB_FD_WRITE ? POLLOUT : 0));
     const auto known = std::ranges::find(fds_, fd, &pollfd::fd);
+    // poll waits for ever for a negative number, and refuses this one like any that is closed.
+    const int number = fd < 0 ? INT_MAX : fd;
     if (known != fds_.end())
         known->events |= events;
     else if (events)
-        fds_.push_back({fd, events, 0});
+        fds_.push_back({number, events, 0});
 }
 
 uint16_t evhub_fdset::ready(int fd) const {
@@ -223,9 +226,11 @@ static void v3_debug(evhub_debug_level level, const char *format, va_list args) 
 
 evhub_context *v3_evhub_context_init(HMEM_CTX *ctx) {
     static v3_backend backend;
-    static const bool registered = evhub_register_backend("v3", backend);
-    static const bool is_default = (evhub_set_default_backend("v3"), true);
-    (void)registered, (void)is_default;
+    static bool registered = false;
+    if (!registered) {
+        registered = evhub_register_backend("v3", backend);
+        evhub_set_default_backend("v3");
+    }
     evhub_context *ev = evhub_context_init_byname(ctx, "v3");
     evhub_set_debug(ev, v3_debug);
     return ev;

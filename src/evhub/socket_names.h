@@ -3,7 +3,6 @@
 #include <optional>
 #include <string>
 
-#include "evhub/evhub_req.h"
 #include "evhub/util_addr.h"
 
 void socket_names_configure(bool hostname_lookups); // by the loader of the configuration
@@ -26,17 +25,3 @@ std::string get_peer_name(int fd, bool force_lookup);
 std::string client_name(int fd);
 std::optional<std::string> get_mydnsfullname();
 std::optional<std::string> get_mydnsdomname();
-
-// Blocks the loop while the resolver works. The result list is released with freeaddrinfo.
-evhub_req *getaddrinfo_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *fncalls,
-                            const std::string &node, const std::string &service,
-                            const addrinfo &hints);
-int getaddrinfo_recv(evhub_req *req, addrinfo *&results);
-
-int create_pipe_sock(const std::string &directory, const std::string &name, mode_t permissions);
-// Runs a command whose standard input and output are the other end of the returned socket.
-int sock_exec(const std::string &command);
-
-// The first error stays.
-void set_smb_read_error(int *error, int code);
-void cond_set_smb_read_error(int *error, int code);

@@ -262,16 +262,11 @@ struct tdgram_bsd_recvfrom_state {
 
 static evhub_task tdgram_bsd_recvfrom_op(evhub_req *req, evhub_context *,
                                          tdgram_bsd_recvfrom_state &state, int fd) {
-    bool retry = true;
     if (fd == -1)
         co_return ENOTCONN;
     for (;;) {
         ssize_t got = recv(fd, nullptr, 0, MSG_PEEK | MSG_TRUNC); // the length of the next one
-        if (got == 0) {
-            recv(fd, nullptr, 0, 0); // is empty: nobody wants it, and it hides the ones behind it
-            errno = EAGAIN;          // on the next turn, so that a flood of them holds nobody up
-            got = -1;
-        } else if (got > 0) {
+        if (got > 0) {
             sockaddr_storage from{};
             socklen_t length = sizeof from;
             auto *plain = reinterpret_cast<sockaddr *>(&from);
@@ -283,10 +278,12 @@ static evhub_task tdgram_bsd_recvfrom_op(evhub_req *req, evhub_context *,
                 co_return 0;
             }
         }
-        const int err = tsocket_bsd_classify_error(got, errno, retry);
-        if (!retry)
+        bool retry;
+        if (got == 0)
+            recv(fd, nullptr, 0, 0); // is empty: nobody wants it, and it hides the ones behind it
+        else if (const int err = tsocket_bsd_classify_error(got, errno, retry); !retry)
             co_return err;
-        co_await evhub_ready(fd, EVHUB_FD_READ);
+        co_await evhub_ready(fd, EVHUB_FD_READ); // so that a flood of empty ones holds nobody up
     }
 }
 

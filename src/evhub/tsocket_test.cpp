@@ -1,11 +1,10 @@
 #include "evhub/tsocket.h"
 
 #include <cerrno>
-#include <gtest/gtest.h>
-#include <netinet/in.h>
 
 #include "base/frame.h"
 #include "evhub/evhub_internal.h"
+#include "evhub/testing.h"
 #include "evhub/tsocket_queue.h"
 #include "evhub/tsocket_stream.h"
 
@@ -57,7 +56,9 @@ TEST_F(tsocket, addresses) {
         EXPECT_EQ(tsocket_address_inet_port(out), c.port);
     }
     EXPECT_EQ(tsocket_address_string(nullptr), "NULL");
+}
 
+TEST_F(tsocket, a_path_fits_up_to_107_bytes) {
     tsocket_address *local = nullptr;
     EXPECT_EQ(_tsocket_address_unix_from_path(frame, std::string(108, 'x').c_str(), local), -1);
     EXPECT_EQ(errno, ENAMETOOLONG);
@@ -65,71 +66,76 @@ TEST_F(tsocket, addresses) {
     ASSERT_EQ(_tsocket_address_unix_from_path(frame, longest.c_str(), local), 0);
     EXPECT_EQ(tsocket_address_unix_path(local), longest);
     EXPECT_EQ(tsocket_address_inet_set_port(local, 1), -1);
+}
 
+TEST_F(tsocket, the_address_of_the_system_must_fit_its_buffer) {
+    const tsocket_address *from = address("ipv4", nullptr, 1);
     sockaddr_storage buffer;
     memset(&buffer, 0xff, sizeof buffer);
     auto *plain = reinterpret_cast<sockaddr *>(&buffer);
-    EXPECT_EQ(tsocket_address_bsd_sockaddr(address("ipv4", nullptr, 1), plain, sizeof buffer), 16);
-    EXPECT_EQ(reinterpret_cast<char *>(&buffer)[127], 0);
-    EXPECT_EQ(tsocket_address_bsd_sockaddr(address("ipv4", nullptr, 1), plain, 15), -1);
+    EXPECT_EQ(tsocket_address_bsd_sockaddr(from, plain, sizeof buffer), 16);
+    EXPECT_EQ(reinterpret_cast<char *>(&buffer)[127], 0); // nothing of before is left
+    EXPECT_EQ(tsocket_address_bsd_sockaddr(from, plain, 15), -1);
     tsocket_address *out;
     EXPECT_EQ(_tsocket_address_bsd_from_sockaddr(frame, plain, 15, out), -1);
 }
 
-TEST_F(tsocket, datagrams) {
+class tdgram : public tsocket {
+  protected:
+    tdgram() : port(loopback_socket(SOCK_DGRAM).port()) {
+        tsocket_address *there = address("ipv4", "127.0.0.1", port);
+        EXPECT_EQ(_tdgram_inet_udp_socket(there, nullptr, frame, server), 0);
+        EXPECT_EQ(_tdgram_inet_udp_socket(address("ip", nullptr, 0), there, frame, client), 0);
+    }
+    ssize_t receive(evhub_req *req, int &error) {
+        return tdgram_recvfrom_recv(req, error, frame, data, &source);
+    }
+    const uint16_t port; // that nobody else uses
     tdgram_context *server, *client;
-    sockaddr_in probe{}; // finds a port that nobody uses
-    socklen_t length = sizeof probe;
-    unique_fd any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    probe.sin_family = AF_INET;
-    ASSERT_EQ(bind(any.get(), reinterpret_cast<sockaddr *>(&probe), length), 0);
-    getsockname(any.get(), reinterpret_cast<sockaddr *>(&probe), &length);
-    any.reset();
-    tsocket_address *there = address("ipv4", "127.0.0.1", ntohs(probe.sin_port));
-    ASSERT_EQ(_tdgram_inet_udp_socket(there, nullptr, frame, server), 0);
-    ASSERT_EQ(_tdgram_inet_udp_socket(address("ip", nullptr, 0), there, frame, client), 0);
-
-    evhub_req *receive = tdgram_recvfrom_send(frame, ev, server);
-    EXPECT_EQ(error_of(tdgram_recvfrom_send(frame, ev, server),
-                       [&](evhub_req *req, int &e) {
-                           DATA_BLOB data;
-                           return tdgram_recvfrom_recv(req, e, frame, data);
-                       }),
-              EBUSY);
-    EXPECT_EQ(error_of(tdgram_sendto_send(frame, ev, client, {}, nullptr), tdgram_sendto_recv),
-              EINVAL);
-
-    // Through a queue, behind an empty datagram that somebody else sent.
-    unique_fd stranger(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    probe.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    EXPECT_EQ(sendto(stranger.get(), "", 0, 0, reinterpret_cast<sockaddr *>(&probe), sizeof probe),
-              0);
-    evhub_queue *queue = _evhub_queue_create(frame, "queue");
-    const uint8_t hello[] = {'h', 'i'};
-    evhub_req *send = tdgram_sendto_queue_send(frame, ev, client, queue, hello, nullptr);
-    EXPECT_TRUE(evhub_req_poll(receive, ev));
     DATA_BLOB data;
     tsocket_address *source = nullptr;
-    EXPECT_EQ(tdgram_recvfrom_recv(receive, err, frame, data, &source), 2);
-    EXPECT_EQ(data, DATA_BLOB(hello, hello + 2));
-    EXPECT_EQ(tsocket_address_string(source).rfind("ipv4:127.0.0.1:", 0), 0u);
-    EXPECT_TRUE(evhub_req_poll(send, ev));
-    EXPECT_EQ(tdgram_sendto_queue_recv(send, err), 2);
+    const DATA_BLOB hello{'h', 'i'};
+};
 
-    // Freeing the socket ends its requests, and calls nobody.
-    receive = tdgram_recvfrom_send(frame, ev, server);
-    evhub_req_set_callback(receive, [](evhub_req *) { FAIL(); });
+TEST_F(tdgram, an_empty_one_does_not_hide_the_next) {
+    const unique_fd stranger(open_udp_socket("127.0.0.1", port));
+    EXPECT_EQ(send(stranger.get(), "", 0, 0), 0);
+    evhub_queue *queue = _evhub_queue_create(frame, "queue");
+    evhub_req *sent = tdgram_sendto_queue_send(frame, ev, client, queue, hello, nullptr);
+    evhub_req *req = tdgram_recvfrom_send(frame, ev, server);
+    EXPECT_TRUE(evhub_req_poll(req, ev));
+    EXPECT_EQ(receive(req, err), 2);
+    EXPECT_EQ(data, hello);
+    EXPECT_EQ(tsocket_address_string(source).rfind("ipv4:127.0.0.1:", 0), 0u);
+    EXPECT_TRUE(evhub_req_poll(sent, ev));
+    EXPECT_EQ(tdgram_sendto_queue_recv(sent, err), 2);
+}
+
+TEST_F(tdgram, one_request_in_each_direction) {
+    const auto recv = [&](evhub_req *req, int &error) { return receive(req, error); };
+    tdgram_recvfrom_send(frame, ev, server);
+    EXPECT_EQ(error_of(tdgram_recvfrom_send(frame, ev, server), recv), EBUSY);
     EXPECT_EQ(error_of(tdgram_disconnect_send(frame, ev, server), tdgram_disconnect_recv), EBUSY);
+    EXPECT_EQ(error_of(tdgram_sendto_send(frame, ev, client, {}, nullptr), tdgram_sendto_recv),
+              EINVAL);
+}
+
+TEST_F(tdgram, freeing_the_socket_ends_its_requests_and_calls_nobody) {
+    evhub_req *req = tdgram_recvfrom_send(frame, ev, server);
+    evhub_req_set_callback(req, [](evhub_req *) { FAIL(); });
     hmem_free(server);
     evhub_req_state state;
     uint64_t error;
-    EXPECT_TRUE(evhub_req_is_error(receive, state, error));
+    EXPECT_TRUE(evhub_req_is_error(req, state, error));
     EXPECT_EQ(state, EVHUB_REQ_RECEIVED);
     EXPECT_TRUE(ev->fds.empty());
+}
 
-    evhub_req *stop = tdgram_disconnect_send(frame, ev, client);
-    EXPECT_EQ(tdgram_disconnect_recv(stop, err), 0);
+TEST_F(tdgram, disconnected_once) {
+    EXPECT_EQ(tdgram_disconnect_recv(tdgram_disconnect_send(frame, ev, client), err), 0);
     EXPECT_EQ(error_of(tdgram_disconnect_send(frame, ev, client), tdgram_disconnect_recv),
+              ENOTCONN);
+    EXPECT_EQ(error_of(tdgram_sendto_send(frame, ev, client, hello, nullptr), tdgram_sendto_recv),
               ENOTCONN);
 }
 
@@ -214,22 +220,16 @@ TEST_F(tstream, units) {
 }
 
 TEST_F(tstream, connecting) {
-    unique_fd server(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_in in{};
-    socklen_t length = sizeof in;
-    in.sin_family = AF_INET;
-    in.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    ASSERT_EQ(bind(server.get(), reinterpret_cast<sockaddr *>(&in), length), 0);
-    getsockname(server.get(), reinterpret_cast<sockaddr *>(&in), &length);
-    tsocket_address *there = address("ipv4", "127.0.0.1", ntohs(in.sin_port));
+    loopback_socket server;
+    tsocket_address *there = address("ipv4", "127.0.0.1", server.port());
+    tsocket_address *any = address("ip", nullptr, 0);
     tstream_context *stream;
     const auto recv = [&](evhub_req *req, int &e) {
         return _tstream_inet_tcp_connect_recv(req, e, frame, stream);
     };
-    tsocket_address *any = address("ip", nullptr, 0);
     EXPECT_EQ(error_of(tstream_inet_tcp_connect_send(frame, ev, any, there), recv), ECONNREFUSED);
     EXPECT_EQ(error_of(tstream_unix_connect_send(frame, ev, any, there), recv), EINVAL);
-    listen(server.get(), 5);
+    server.start_listening();
     evhub_req *req = tstream_inet_tcp_connect_send(frame, ev, any, there);
     EXPECT_TRUE(evhub_req_poll(req, ev));
     EXPECT_EQ(recv(req, err), 0);
@@ -237,7 +237,7 @@ TEST_F(tstream, connecting) {
 }
 
 TEST_F(tsocket, a_local_server_with_a_full_queue) {
-    const std::string path = "/tmp/evhub_test_" + std::to_string(getpid());
+    const std::string path = test_directory() + "/socket";
     tsocket_address *there, *any;
     ASSERT_EQ(_tsocket_address_unix_from_path(frame, path.c_str(), there), 0);
     ASSERT_EQ(_tsocket_address_unix_from_path(frame, nullptr, any), 0);
@@ -252,7 +252,6 @@ TEST_F(tsocket, a_local_server_with_a_full_queue) {
         _tstream_unix_connect_recv(req, err, frame, stream);
         EXPECT_EQ(err, expected);
     }
-    unlink(path.c_str());
 }
 
 } // namespace

@@ -82,10 +82,8 @@ bool interpret_string_addr_prefer_ipv4(sockaddr_storage &address, const std::str
 uint32_t interpret_addr(const std::string &text) {
     in_addr ip{};
     if (inet_pton(AF_INET, text.c_str(), &ip) != 1) {
-        addrinfo hints{}, *results;
-        hints.ai_socktype = SOCK_STREAM;
-        hints.ai_flags = AI_ADDRCONFIG;
-        if (const int error = getaddrinfo(text.c_str(), nullptr, &hints, &results)) {
+        addrinfo *results;
+        if (const int error = interpret_string_addr_internal(results, text, AI_ADDRCONFIG)) {
             DEBUG(3, "interpret_addr: Unknown host. %s\n", gai_strerror(error));
             return 0;
         }

@@ -17,6 +17,50 @@
 #include "evhub/select.h"
 #include "evhub/socket_names.h"
 
+// ---- the resolver as a request
+
+struct getaddrinfo_state {
+    addrinfo *results = nullptr;
+    int code = 0;
+    ~getaddrinfo_state() {
+        if (results)
+            freeaddrinfo(results);
+    }
+};
+
+static evhub_task getaddrinfo_op(evhub_req *req, evhub_context *ev, getaddrinfo_state &state,
+                                 fncall_context *fncalls, std::string node, std::string service,
+                                 addrinfo hints) {
+    const auto or_null = [](const std::string &text) {
+        return text.empty() ? nullptr : text.c_str();
+    };
+    const std::function<void()> lookup = [&] {
+        state.code = getaddrinfo(or_null(node), or_null(service), &hints, &state.results);
+    };
+    evhub_child sub = fncall_send(req, ev, fncalls, lookup);
+    co_await sub;
+    int err = 0;
+    if (fncall_recv(sub, err) == -1)
+        co_return err;
+    co_return 0;
+}
+
+evhub_req *getaddrinfo_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *fncalls,
+                            const std::string &node, const std::string &service,
+                            const addrinfo &hints) {
+    return evhub_run(ctx, ev, getaddrinfo_op, fncalls, node, service, hints);
+}
+
+int getaddrinfo_recv(evhub_req *req, addrinfo *&results) {
+    int err;
+    if (evhub_req_is_unix_error(req, err))
+        return err == ENOMEM ? EAI_MEMORY : EAI_FAIL;
+    auto &state = evhub_req_data<getaddrinfo_state>(req);
+    if (state.code == 0)
+        results = std::exchange(state.results, nullptr);
+    return state.code;
+}
+
 // ---- outgoing connections
 
 static void set_port_and_scope(sockaddr_storage &address, uint16_t port) {
@@ -188,6 +232,8 @@ ssize_t read_udp_v4_socket(int fd, void *buffer, size_t size, sockaddr_storage &
 
 NTSTATUS read_fd_with_timeout(int fd, void *buffer, size_t mincnt, size_t maxcnt,
                               unsigned timeout_ms, size_t *size) {
+    if (size)
+        *size = 0;
     if (maxcnt == 0)
         return NT_STATUS_OK;
     if (timeout_ms == 0 && mincnt == 0)
@@ -253,63 +299,6 @@ ssize_t write_data(int fd, const void *buffer, size_t size) {
         return ssize_t(size);
     DEBUG(0, "write_data: write failure. Error = %s\n", strerror(errno));
     return -1;
-}
-
-// ---- SMB packets on a stream: a type, 7 unused bits and 17 of the length
-
-constexpr uint8_t keepalive_type = 0x85;
-
-bool send_keepalive(int fd) {
-    const uint8_t header[4] = {keepalive_type};
-    return write_data(fd, header, sizeof header) == sizeof header;
-}
-
-NTSTATUS read_smb_length_return_keepalive(int fd, uint8_t *buffer, unsigned timeout_ms,
-                                          size_t &length) {
-    const NTSTATUS status = read_fd_with_timeout(fd, buffer, 4, 4, timeout_ms);
-    if (status != NT_STATUS_OK)
-        return status;
-    length = size_t(buffer[1] & 1) << 16 | size_t(buffer[2]) << 8 | buffer[3];
-    if (buffer[0] == keepalive_type)
-        DEBUG(5, "Got keepalive packet\n");
-    DEBUG(10, "got smb length of %lu\n", static_cast<unsigned long>(length));
-    return NT_STATUS_OK;
-}
-
-NTSTATUS read_smb_length(int fd, uint8_t *buffer, unsigned timeout_ms, size_t &length) {
-    do {
-        const NTSTATUS status = read_smb_length_return_keepalive(fd, buffer, timeout_ms, length);
-        if (status != NT_STATUS_OK)
-            return status;
-    } while (buffer[0] == keepalive_type);
-    DEBUG(10, "read_smb_length: got smb length of %lu\n", static_cast<unsigned long>(length));
-    return NT_STATUS_OK;
-}
-
-NTSTATUS receive_smb_raw(int fd, std::span<uint8_t> buffer, size_t buflen, unsigned timeout_ms,
-                         size_t maxlen, size_t &length) {
-    uint8_t header[4];
-    size_t size = 0;
-    NTSTATUS status = read_smb_length_return_keepalive(fd, header, timeout_ms, size);
-    if (status != NT_STATUS_OK) {
-        DEBUG(10, "receive_smb_raw: %s!\n", nt_errstr(status).c_str());
-        return status;
-    }
-    if (size > buflen || size + 6 > buffer.size()) {
-        DEBUG(0, "Invalid packet length! (%lu bytes).\n", static_cast<unsigned long>(size));
-        return NT_STATUS_INVALID_PARAMETER;
-    }
-    std::ranges::copy(header, buffer.begin());
-    if (size > 0) {
-        if (maxlen)
-            size = std::min(size, maxlen);
-        status = read_fd_with_timeout(fd, buffer.data() + 4, size, size, timeout_ms);
-        if (status != NT_STATUS_OK)
-            return status;
-        buffer[4 + size] = buffer[5 + size] = 0;
-    }
-    length = size;
-    return NT_STATUS_OK;
 }
 
 // ---- socket options

@@ -1,5 +1,5 @@
 #pragma once
-// TCP and UDP connections, and the 4-byte framing of SMB packets on a stream.
+// TCP and UDP connections: resolving, connecting, blocking reads and writes, options.
 #include <span>
 #include <string>
 #include <sys/uio.h>
@@ -7,6 +7,13 @@
 #include "base/ntstatus.h"
 #include "evhub/async_sock.h"
 #include "evhub/util_addr.h"
+
+// Looks a name up. It blocks the loop while the resolver works. The result list is released with
+// freeaddrinfo.
+evhub_req *getaddrinfo_send(HMEM_CTX *ctx, evhub_context *ev, fncall_context *fncalls,
+                            const std::string &node, const std::string &service,
+                            const addrinfo &hints);
+int getaddrinfo_recv(evhub_req *req, addrinfo *&results); // 0 or an EAI_ code
 
 // Connects, trying again at growing intervals until the time is over. The descriptor is the
 // caller's.
@@ -34,14 +41,6 @@ NTSTATUS read_data(int fd, void *buffer, size_t size);
 ssize_t write_data_iov(int fd, std::span<const iovec> vector); // a later failure: a short count
 ssize_t write_data(int fd, const void *buffer, size_t size);   // all or -1
 ssize_t read_udp_v4_socket(int fd, void *buffer, size_t size, sockaddr_storage &address);
-
-// SMB packets: `buffer` receives the 4-byte header and the packet, followed by two zeros.
-bool send_keepalive(int fd);
-NTSTATUS read_smb_length_return_keepalive(int fd, uint8_t *buffer, unsigned timeout_ms,
-                                          size_t &length);
-NTSTATUS read_smb_length(int fd, uint8_t *buffer, unsigned timeout_ms, size_t &length);
-NTSTATUS receive_smb_raw(int fd, std::span<uint8_t> buffer, size_t buflen, unsigned timeout_ms,
-                         size_t maxlen, size_t &length);
 
 // "TCP_NODELAY SO_KEEPALIVE SO_SNDBUF=8192": bad tokens are logged and skipped.
 void set_socket_options(int fd, const std::string &options);
