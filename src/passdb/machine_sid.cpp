@@ -10,22 +10,34 @@
 #include "passdb/log.h"
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
+#include <cerrno>
+#include <cstring>
 #include <unistd.h>
 
 static std::optional<dom_sid> global_sam_sid;
 
-// Stores the machine's SID under a name that it goes by.
+// Stores the machine's SID under a name that it goes by. A damaged one is not replaced: all
+// accounts are part of the SID that it was.
 static bool store_sid(const std::string &name, const dom_sid &sid, const char *failure) {
-    if (secrets_store_domain_sid(name, sid))
+    dom_sid old;
+    if (secrets_fetch(domain_sid_keystr(name)) && !secrets_fetch_domain_sid(name, old))
+        PASSDB_LOG(0, "pdb_generate_sam_sid: The SID stored for %s is damaged.\n", name.c_str());
+    else if (secrets_store_domain_sid(name, sid))
         return true;
     PASSDB_LOG(0, "pdb_generate_sam_sid: %s\n", failure);
     return false;
 }
 
-// "MACHINE.SID" is where older versions kept it.
-static std::optional<dom_sid> legacy_sid(const std::string &path) {
-    auto lines = file_lines_load(path);
-    return lines && !lines->empty() ? string_sid_hmem(lines->front()) : std::nullopt;
+// "MACHINE.SID" is where older versions kept it. False when it is there and cannot be read.
+static bool read_legacy_sid(const std::string &path, std::optional<dom_sid> &sid) {
+    const auto lines = file_lines_load(path);
+    if (!lines && errno != ENOENT) {
+        PASSDB_LOG(0, "pdb_generate_sam_sid: Can't read %s: %s\n", path.c_str(), strerror(errno));
+        return false;
+    }
+    if (lines && !lines->empty())
+        sid = string_sid_hmem(lines->front());
+    return true;
 }
 
 static dom_sid random_sid() {
@@ -47,10 +59,13 @@ static std::optional<dom_sid> pdb_generate_sam_sid(const std::string &legacy_fil
         return sid;
 
     bool stored = true;
+    std::optional<dom_sid> old_sid;
     if (secrets_fetch_domain_sid(global_myname(), sid)) {
         if (is_dc)
             stored = store_sid(lp_workgroup(), sid, "Can't store domain SID as a pdc/bdc.");
-    } else if (auto old_sid = legacy_sid(legacy_file)) {
+    } else if (!read_legacy_sid(legacy_file, old_sid)) {
+        stored = false;
+    } else if (old_sid) {
         sid = *old_sid;
         from_legacy_file = true;
         stored = store_sid(global_myname(), sid, "Failed to store SID from file.") &&

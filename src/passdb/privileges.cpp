@@ -108,7 +108,7 @@ bool grant_privilege(const dom_sid &sid, const SE_PRIV &mask) {
 }
 
 bool revoke_privilege(const dom_sid &sid, const SE_PRIV &mask) {
-    if (!is_privileged_sid(sid))
+    if (!lp_enable_privileges())
         return true;
     return in_transaction([&] {
         SE_PRIV old_mask;

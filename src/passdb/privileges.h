@@ -13,7 +13,7 @@ bool get_privileges_for_sids(SE_PRIV &privileges, std::span<const dom_sid> sids)
 bool grant_privilege(const dom_sid &sid, const SE_PRIV &mask);
 bool grant_privilege_by_name(const dom_sid &sid, std::string_view name);
 bool grant_all_privileges(const dom_sid &sid);
-bool revoke_privilege(const dom_sid &sid, const SE_PRIV &mask); // true when there was none
+bool revoke_privilege(const dom_sid &sid, const SE_PRIV &mask); // true also when there was none
 bool revoke_privilege_by_name(const dom_sid &sid, std::string_view name);
 bool revoke_all_privileges(const dom_sid &sid);
 

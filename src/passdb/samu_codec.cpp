@@ -73,7 +73,9 @@ std::string text_of(const DATA_BLOB &stored) {
     return {stored.begin(), std::find(stored.begin(), stored.end(), 0)};
 }
 
-uint32_t stored_time(time_t time) { return uint32_t(std::clamp<time_t>(time, 0, SAMU_TIME_MAX)); }
+uint32_t stored_time(time_t time) {
+    return uint32_t(std::clamp<time_t>(time, INT32_MIN, SAMU_TIME_MAX));
+}
 time_t time_of(uint32_t stored) { return int32_t(stored); }
 
 } // namespace

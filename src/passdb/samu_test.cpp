@@ -131,6 +131,7 @@ TEST_F(Samu, StoredAndReadAgain) {
     ASSERT_EQ(samu_set_unix(sam, getpwnam_alloc("tux")), NT_STATUS_OK);
     pdb_set_comment(sam, "a comment", SAMU_VALUE_CHANGED);
     pdb_set_dir_drive(sam, "h:", SAMU_VALUE_CHANGED);
+    pdb_set_kickoff_time(sam, -1, SAMU_VALUE_CHANGED); // not for this program to judge
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("one")));
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("two")));
 
@@ -145,6 +146,7 @@ TEST_F(Samu, StoredAndReadAgain) {
     EXPECT_EQ(back->hours, sam->hours);
     EXPECT_EQ(back->pass_last_set_time, sam->pass_last_set_time);
     EXPECT_EQ(back->logoff_time, SAMU_TIME_MAX);
+    EXPECT_EQ(back->kickoff_time, -1);
     EXPECT_EQ(history_marks(back), history_marks(sam));
     // The home directory follows the configuration: it is computed, not stored.
     EXPECT_EQ(back->home_dir, sam->home_dir);

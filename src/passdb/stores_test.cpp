@@ -222,6 +222,19 @@ TEST_F(Stores, GarbageInTheOldFileIsLeftAlone) {
     EXPECT_TRUE(std::filesystem::exists(directory + "/MACHINE.SID"));
 }
 
+// A new SID in its place would make strangers of all accounts.
+TEST_F(Stores, AMachineSidThatCannotBeReadIsNotReplaced) {
+    const char *failure = "";
+    const std::string legacy_file = directory + "/MACHINE.SID";
+    std::filesystem::create_directory(legacy_file);
+    EXPECT_FALSE(find_global_sam_sid(failure));
+    std::filesystem::remove(legacy_file);
+
+    ASSERT_TRUE(secrets_store("SECRETS/SID/BOX", DATA_BLOB(67)));
+    EXPECT_FALSE(find_global_sam_sid(failure));
+    EXPECT_EQ(secrets_fetch("SECRETS/SID/BOX")->size(), 67u);
+}
+
 TEST_F(Stores, MachineSidWithoutRoomForAccountsIsRefused) {
     ASSERT_TRUE(secrets_store_domain_sid("BOX", S("S-1-5-21-2-3-4-5-6-7-8-9-10-11-12-13-14-15")));
     const char *failure = "";
@@ -310,4 +323,9 @@ TEST_F(Stores, Privileges) {
     EXPECT_FALSE(grant_privilege(tux, se_add_users));
     EXPECT_EQ(privilege_delete_account(tux), NT_STATUS_OK);
     lp_do_parameter(-1, "enable privileges", "yes");
+}
+
+TEST_F(Stores, NothingIsRevokedWithoutTheFile) {
+    ASSERT_TRUE(file_save(directory + "/account_policy.kvs", "no database"));
+    EXPECT_FALSE(revoke_privilege(DOMAIN, se_add_users));
 }
