@@ -35,65 +35,72 @@ static const char *change_record(samu *sam, uint32_t flags, const secret *passwo
     return nullptr;
 }
 
+// How it ended, and the line for the user, with %s for the name; null for none.
+struct outcome {
+    NTSTATUS status;
+    const char *text;
+};
+
+static outcome no_account(uint32_t flags) {
+    if (flags & PWFLAG_ADD_USER)
+        return {NT_STATUS_UNSUCCESSFUL, "Failed to add entry for user %s.\n"};
+    return {NT_STATUS_NO_SUCH_USER, "Failed to find entry for user %s.\n"};
+}
+
+static bool create_account(const std::string &user_name, uint32_t flags) {
+    const uint32_t kind = flags & PWFLAG_MACHINE_ACCOUNT       ? ACB_WSTRUST
+                          : flags & PWFLAG_INTERDOMAIN_ACCOUNT ? ACB_DOMTRUST
+                                                               : ACB_NORMAL;
+    uint32_t rid;
+    return NT_STATUS_IS_OK(pdb_create_user(user_name, kind, rid));
+}
+
+static outcome delete_account(samu *sam) {
+    if (!NT_STATUS_IS_OK(pdb_delete_user(sam)))
+        return {NT_STATUS_UNSUCCESSFUL, "Failed to delete entry for user %s.\n"};
+    return {NT_STATUS_OK, "Deleted user %s.\n"};
+}
+
+static outcome change_account(const std::string &user_name, uint32_t flags,
+                              const secret *new_passwd) {
+    // The record is written whole: two commands on one account must not undo each other's change.
+    // Without a mutex the change goes on; it is no worse then than a single command.
+    hmem_frame frame;
+    grab_named_mutex(frame, "account_change/" + strlower_hmem(user_name), 600);
+    samu *sam = samu_new(frame);
+    if (!pdb_getsampwnam(sam, user_name))
+        return no_account(flags);
+    if (const char *failure = change_record(sam, flags, new_passwd))
+        return {NT_STATUS_UNSUCCESSFUL, failure};
+    if (const NTSTATUS status = pdb_update_sam_account(sam); !NT_STATUS_IS_OK(status))
+        return {status, "Failed to modify entry for user %s.\n"};
+    return {NT_STATUS_OK, flags & PWFLAG_ADD_USER       ? "Added user %s.\n"
+                          : flags & PWFLAG_DISABLE_USER ? "Disabled user %s.\n"
+                          : flags & PWFLAG_ENABLE_USER  ? "Enabled user %s.\n"
+                          : flags & PWFLAG_NO_PASSWORD  ? "User %s password set to none.\n"
+                                                        : nullptr};
+}
+
+static outcome change(const std::string &user_name, uint32_t flags, const secret *new_passwd) {
+    hmem_frame frame;
+    samu *sam = samu_new(frame);
+    if (pdb_getsampwnam(sam, user_name)) {
+        if (flags & PWFLAG_DELETE_USER)
+            return delete_account(sam);
+        flags &= ~PWFLAG_ADD_USER;
+    } else if (!(flags & PWFLAG_ADD_USER) || !create_account(user_name, flags)) {
+        return no_account(flags);
+    }
+    return change_account(user_name, flags, new_passwd);
+}
+
 NTSTATUS local_password_change(const std::string &user_name, uint32_t flags,
                                const secret *new_passwd, std::string &err_str,
                                std::string &msg_str) {
     err_str.clear();
     msg_str.clear();
-    const auto text = [&](const char *format) { return format_string(format, user_name.c_str()); };
-    const auto not_there = [&] {
-        const bool adding = flags & PWFLAG_ADD_USER;
-        err_str = text(adding ? "Failed to add entry for user %s.\n"
-                              : "Failed to find entry for user %s.\n");
-        return adding ? NT_STATUS_UNSUCCESSFUL : NT_STATUS_NO_SUCH_USER;
-    };
-
-    hmem_frame frame;
-    samu *sam = samu_new(frame);
-    if (pdb_getsampwnam(sam, user_name)) {
-        if (flags & PWFLAG_DELETE_USER) {
-            if (!NT_STATUS_IS_OK(pdb_delete_user(sam))) {
-                err_str = text("Failed to delete entry for user %s.\n");
-                return NT_STATUS_UNSUCCESSFUL;
-            }
-            msg_str = text("Deleted user %s.\n");
-            return NT_STATUS_OK;
-        }
-        flags &= ~PWFLAG_ADD_USER;
-    } else if (flags & PWFLAG_ADD_USER) {
-        const uint32_t kind = flags & PWFLAG_MACHINE_ACCOUNT       ? ACB_WSTRUST
-                              : flags & PWFLAG_INTERDOMAIN_ACCOUNT ? ACB_DOMTRUST
-                                                                   : ACB_NORMAL;
-        uint32_t rid;
-        if (!NT_STATUS_IS_OK(pdb_create_user(user_name, kind, rid)))
-            return not_there();
-    } else {
-        return not_there();
-    }
-
-    // The record is written whole: two commands on one account must not undo each other's change.
-    // Without a mutex the change goes on; it is no worse then than a single command.
-    grab_named_mutex(frame, "account_change/" + strlower_hmem(user_name), 600);
-    sam = samu_new(frame);
-    if (!pdb_getsampwnam(sam, user_name))
-        return not_there();
-    if (const char *failure = change_record(sam, flags, new_passwd)) {
-        err_str = text(failure);
-        return NT_STATUS_UNSUCCESSFUL;
-    }
-    if (const NTSTATUS status = pdb_update_sam_account(sam); !NT_STATUS_IS_OK(status)) {
-        err_str = text("Failed to modify entry for user %s.\n");
-        return status;
-    }
-
-    for (const auto &[flag, message] :
-         {std::pair{PWFLAG_ADD_USER, "Added user %s.\n"},
-          std::pair{PWFLAG_DISABLE_USER, "Disabled user %s.\n"},
-          std::pair{PWFLAG_ENABLE_USER, "Enabled user %s.\n"},
-          std::pair{PWFLAG_NO_PASSWORD, "User %s password set to none.\n"}})
-        if (flags & flag) {
-            msg_str = text(message);
-            break;
-        }
-    return NT_STATUS_OK;
+    const auto [status, text] = change(user_name, flags, new_passwd);
+    if (text)
+        (NT_STATUS_IS_OK(status) ? msg_str : err_str) = format_string(text, user_name.c_str());
+    return status;
 }
