@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "base/encode.h"
+
 namespace {
 
 constexpr struct {
@@ -14,25 +16,11 @@ constexpr struct {
     {ACB_AUTOLOCK, 'L'}, {ACB_PWNOEXP, 'X'},  {ACB_DOMTRUST, 'I'},
 };
 
-void to_hex(std::span<const uint8_t> bytes, uint8_t *text) {
-    for (uint8_t byte : bytes) {
-        *text++ = "0123456789ABCDEF"[byte >> 4];
-        *text++ = "0123456789ABCDEF"[byte & 15];
-    }
-}
-
-int digit(char c) {
-    if (c >= '0' && c <= '9')
-        return c - '0';
-    c |= 0x20;
-    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 bool from_hex(std::string_view text, std::span<uint8_t> bytes) {
     if (text.size() < 2 * bytes.size())
         return false;
     for (size_t i = 0; i < bytes.size(); i++) {
-        int high = digit(text[2 * i]), low = digit(text[2 * i + 1]);
+        const int high = hex_digit(text[2 * i]), low = hex_digit(text[2 * i + 1]);
         if (high < 0 || low < 0)
             return false;
         bytes[i] = uint8_t(high << 4 | low);
@@ -76,7 +64,11 @@ secret pdb_sethexpwd(std::span<const uint8_t> hash, uint32_t acct_ctrl) {
         if (acct_ctrl & ACB_PWNOTREQ)
             memcpy(text.data(), "NO PASSWORD", 11);
     } else {
-        to_hex(hash.first(16), text.data());
+        uint8_t *next = text.data();
+        for (uint8_t byte : hash.first(16)) {
+            *next++ = "0123456789ABCDEF"[byte >> 4];
+            *next++ = "0123456789ABCDEF"[byte & 15];
+        }
     }
     return text;
 }
@@ -89,10 +81,7 @@ std::optional<secret> pdb_gethexpwd(std::string_view text) {
 }
 
 std::string pdb_sethexhours(std::span<const uint8_t> hours) {
-    std::string text(42, 'F');
-    if (!hours.empty())
-        to_hex(hours.first(21), reinterpret_cast<uint8_t *>(text.data()));
-    return text;
+    return hours.empty() ? std::string(42, 'F') : hex_text(hours.first(21));
 }
 
 bool pdb_gethexhours(std::string_view text, std::span<uint8_t, 21> hours) {

@@ -59,6 +59,4 @@ inline bool nsbridge_get_sid_aliases(const dom_sid &, const std::vector<dom_sid>
                                      std::vector<uint32_t> &) {
     return false;
 }
-inline int nsbr_is_trusted_domain(const std::string &) {
-    return 2;
-} // "unknown failure" of the bridge client
+inline int nsbr_is_trusted_domain(const std::string &) { return 2; } // "unknown failure"

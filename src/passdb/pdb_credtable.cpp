@@ -506,25 +506,19 @@ bool credtable_methods::search_users(pdb_search *search, uint32_t acct_ctrl) {
         PASSDB_LOG(10, "Unable to open credtable file.\n");
         return false;
     }
-    std::vector<pdb_search_entry> found;
     while (const auto entry = getsmbfilepwent(*file)) {
         if (acct_ctrl != 0 && !(entry->acct_ctrl & acct_ctrl))
             continue;
         hmem_frame frame;
         samu *user = samu_new(frame);
         if (build_sam_account(user, *entry))
-            found.push_back({.rid = pdb_get_user_rid(user),
-                             .acct_ctrl = user->acct_ctrl,
-                             .account_name = user->username,
-                             .fullname = user->full_name,
-                             .description = user->acct_desc});
+            search->cache.push_back({.rid = pdb_get_user_rid(user),
+                                     .acct_ctrl = user->acct_ctrl,
+                                     .account_name = user->username,
+                                     .fullname = user->full_name,
+                                     .description = user->acct_desc});
     }
-    search->next_entry = [found = std::move(found), next = size_t(0)](auto &entry) mutable {
-        if (next == found.size())
-            return false;
-        entry = found[next++];
-        return true;
-    };
+    search->search_ended = true;
     return true;
 }
 

@@ -60,15 +60,12 @@ static bool pdb_search_grouptype(pdb_search *search, const dom_sid &domain, lsa_
         PASSDB_LOG(0, "Could not enum groups\n");
         return false;
     }
-    search->next_entry = [groups = std::move(groups), next = size_t(0)](auto &entry) mutable {
-        if (next == groups.size())
-            return false;
-        const group_map &group = groups[next++];
-        entry.rid = group.sid.subs().back();
-        entry.account_name = group.nt_name;
-        entry.description = group.comment;
-        return true;
-    };
+    for (const group_map &group : groups)
+        search->cache.push_back({.rid = group.sid.subs().back(),
+                                 .account_name = group.nt_name,
+                                 .fullname = {},
+                                 .description = group.comment});
+    search->search_ended = true;
     return true;
 }
 

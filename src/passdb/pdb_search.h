@@ -1,6 +1,6 @@
 #pragma once
-// A search lists users, groups or aliases page by page. The backend hands out entries as far as a
-// caller asks for them; they are kept, so that pages can be read in any order and again.
+// A search lists users, groups or aliases page by page. Entries that were read are kept, so that
+// pages can be read in any order and again.
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -19,11 +19,12 @@ struct pdb_search_entry {
     std::string account_name, fullname, description;
 };
 
+// A backend fills the cache at once and ends the search, or gives it a function that hands out the
+// next entry whenever a caller wants more; false: there are no more.
 struct pdb_search {
     pdb_search_type type;
     std::vector<pdb_search_entry> cache;
     bool search_ended = false;
-    // Owns the backend's state. False: no more entries.
     std::function<bool(pdb_search_entry &)> next_entry;
 };
 
