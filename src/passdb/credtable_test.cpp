@@ -154,10 +154,9 @@ TEST_F(Credtable, AddsAndFindsAccounts) {
     EXPECT_EQ(status.st_mode & 07777, 0600u);
 
     samu *found = samu_new(frame);
-    ASSERT_TRUE(pdb_getsampwsid(found, *dom_sid_add_rid(get_global_sam_sid(), 3002)));
+    ASSERT_TRUE(pdb_getsampwsid(found, local_sid(3002)));
     EXPECT_EQ(found->username, "pingu");
-    EXPECT_EQ(pdb_get_methods()->getsampwsid(samu_new(frame),
-                                             *dom_sid_add_rid(get_global_sam_sid(), 3004)),
+    EXPECT_EQ(pdb_get_methods()->getsampwsid(samu_new(frame), local_sid(3004)),
               NT_STATUS_UNSUCCESSFUL);
 }
 
@@ -177,8 +176,7 @@ TEST_F(Credtable, TheGuestHasItsOwnUserId) {
     ASSERT_EQ(pdb_add_sam_account(make_account("root", 0)), NT_STATUS_OK);
     EXPECT_EQ(content(), line("nobody", 65534) + line("root", 0));
     samu *found = samu_new(frame);
-    ASSERT_EQ(pdb_get_methods()->getsampwsid(found, *dom_sid_add_rid(get_global_sam_sid(), 1000)),
-              NT_STATUS_OK);
+    ASSERT_EQ(pdb_get_methods()->getsampwsid(found, local_sid(1000)), NT_STATUS_OK);
     EXPECT_EQ(found->username, "root");
 }
 

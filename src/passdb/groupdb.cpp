@@ -43,56 +43,48 @@ static bool initialized() {
     return false;
 }
 
-// The answer of an operation of the store, or NT_STATUS_UNSUCCESSFUL without one.
-template <class F> static NTSTATUS ask(F operation) {
-    if (!initialized())
-        return NT_STATUS_UNSUCCESSFUL;
-    if constexpr (std::is_same_v<decltype(operation()), bool>)
-        return operation() ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
-    else
-        return operation();
-}
-
-enum { GROUP_MAP_UPDATE = 1, GROUP_MAP_ADD = 2 };
+static NTSTATUS status_of(bool done) { return done ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL; }
 
 NTSTATUS pdb_methods::getgrsid(group_map &map, const dom_sid &sid) {
-    return ask([&] { return backend->get_group_map_from_sid(sid, map); });
+    return status_of(initialized() && backend->get_group_map_from_sid(sid, map));
 }
 NTSTATUS pdb_methods::getgrgid(group_map &map, gid_t gid) {
-    return ask([&] { return backend->get_group_map_from_gid(gid, map); });
+    return status_of(initialized() && backend->get_group_map_from_gid(gid, map));
 }
 NTSTATUS pdb_methods::getgrnam(group_map &map, const std::string &name) {
-    return ask([&] { return backend->get_group_map_from_ntname(name, map); });
+    return status_of(initialized() && backend->get_group_map_from_ntname(name, map));
 }
 NTSTATUS pdb_methods::add_group_mapping_entry(const group_map &map) {
-    return ask([&] { return backend->add_mapping_entry(map, GROUP_MAP_ADD); });
+    return status_of(initialized() && backend->add_mapping_entry(map));
 }
 NTSTATUS pdb_methods::update_group_mapping_entry(const group_map &map) {
-    return ask([&] { return backend->add_mapping_entry(map, GROUP_MAP_UPDATE); });
+    return status_of(initialized() && backend->add_mapping_entry(map));
 }
 NTSTATUS pdb_methods::delete_group_mapping_entry(const dom_sid &sid) {
-    return ask([&] { return backend->group_map_remove(sid); });
+    return status_of(initialized() && backend->group_map_remove(sid));
 }
 NTSTATUS pdb_methods::enum_group_mapping(const dom_sid *domain, lsa_SidType type,
                                          std::vector<group_map> &maps, bool mapped_only) {
-    return ask([&] { return backend->enum_group_mapping(domain, type, maps, mapped_only); });
+    return status_of(initialized() && backend->enum_group_mapping(domain, type, maps, mapped_only));
 }
 NTSTATUS pdb_methods::add_aliasmem(const dom_sid &alias, const dom_sid &member) {
-    return ask([&] { return backend->add_aliasmem(alias, member); });
+    return initialized() ? backend->add_aliasmem(alias, member) : NT_STATUS_UNSUCCESSFUL;
 }
 NTSTATUS pdb_methods::del_aliasmem(const dom_sid &alias, const dom_sid &member) {
-    return ask([&] { return backend->del_aliasmem(alias, member); });
+    return initialized() ? backend->del_aliasmem(alias, member) : NT_STATUS_UNSUCCESSFUL;
 }
 NTSTATUS pdb_methods::enum_aliasmem(const dom_sid &alias, std::vector<dom_sid> &members) {
-    return ask([&] { return backend->enum_aliasmem(alias, members); });
+    return initialized() ? backend->enum_aliasmem(alias, members) : NT_STATUS_UNSUCCESSFUL;
 }
 
 NTSTATUS pdb_methods::enum_alias_memberships(const dom_sid &domain,
                                              const std::vector<dom_sid> &members,
                                              std::vector<uint32_t> &alias_rids) {
+    if (!initialized())
+        return NT_STATUS_UNSUCCESSFUL;
     std::vector<dom_sid> aliases;
     for (const dom_sid &member : members) {
-        const NTSTATUS status = ask([&] { return backend->one_alias_membership(member, aliases); });
+        const NTSTATUS status = backend->one_alias_membership(member, aliases);
         if (!NT_STATUS_IS_OK(status))
             return status;
     }
@@ -119,7 +111,7 @@ NTSTATUS pdb_methods::create_alias(const std::string &name, uint32_t &rid) {
         return NT_STATUS_ACCESS_DENIED;
     }
     PASSDB_LOG(10, "Creating alias %s with gid %u and rid %u\n", name.c_str(), map.gid, rid);
-    sid_compose(map.sid, get_global_sam_sid(), rid);
+    map.sid = local_sid(rid);
     map.sid_name_use = SID_NAME_ALIAS;
     map.nt_name = name;
     const NTSTATUS status = pdb_add_group_mapping_entry(map);
@@ -165,7 +157,7 @@ NTSTATUS pdb_methods::get_aliasinfo(const dom_sid &alias, alias_info &info) {
     group_map map;
     if (!pdb_getgrsid(map, alias))
         return NT_STATUS_NO_SUCH_ALIAS;
-    if (map.sid_name_use != SID_NAME_ALIAS && map.sid_name_use != SID_NAME_WKN_GRP) {
+    if (!is_alias(map)) {
         PASSDB_LOG(2, "%s is a %s, expected an alias\n", dom_sid_string(alias).c_str(),
                    sid_type_lookup(map.sid_name_use));
         return NT_STATUS_NO_SUCH_ALIAS;

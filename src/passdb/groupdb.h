@@ -19,6 +19,10 @@ struct group_map {
     std::string comment;
 };
 
+inline bool is_alias(const group_map &map) {
+    return map.sid_name_use == SID_NAME_ALIAS || map.sid_name_use == SID_NAME_WKN_GRP;
+}
+
 struct alias_info {
     std::string name;
     std::string description;
@@ -29,7 +33,7 @@ struct alias_info {
 struct groupdb_backend {
     virtual ~groupdb_backend() = default;
     // Replaces an entry of the same SID.
-    virtual bool add_mapping_entry(const group_map &map, int flag) = 0;
+    virtual bool add_mapping_entry(const group_map &map) = 0;
     virtual bool get_group_map_from_sid(const dom_sid &sid, group_map &map) = 0;
     virtual bool get_group_map_from_gid(gid_t gid, group_map &map) = 0;
     virtual bool get_group_map_from_ntname(const std::string &name, group_map &map) = 0;

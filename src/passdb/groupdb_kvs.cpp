@@ -60,10 +60,6 @@ db_context *db;
 std::string group_key(const dom_sid &sid) { return GROUP_PREFIX + dom_sid_string(sid); }
 std::string member_key(const dom_sid &sid) { return MEMBEROF_PREFIX + dom_sid_string(sid); }
 
-bool is_alias(const group_map &map) {
-    return map.sid_name_use == SID_NAME_ALIAS || map.sid_name_use == SID_NAME_WKN_GRP;
-}
-
 // Shows every group until the visitor has seen enough; false when the walk failed.
 template <class F> bool each_group(F visit) {
     return db->traverse_read([&](db_record *record) {
@@ -90,7 +86,7 @@ template <class F> bool find_group(group_map &map, F wanted) {
 }
 
 struct kvs_groups final : groupdb_backend {
-    bool add_mapping_entry(const group_map &map, int) override {
+    bool add_mapping_entry(const group_map &map) override {
         return NT_STATUS_IS_OK(dbwrap_trans_store_bystring(db, group_key(map.sid).c_str(),
                                                            pack_group(map), KVS_REPLACE));
     }

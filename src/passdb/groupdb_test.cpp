@@ -25,9 +25,9 @@ INSTANTIATE_TEST_SUITE_P(Stores, GroupDb, ::testing::Values("kvs", "xdir"),
 
 TEST_P(GroupDb, Entries) {
     const group_map map{50, staff, SID_NAME_DOM_GRP, "Staff * Members", ""};
-    ASSERT_TRUE(store->add_mapping_entry(map, 2));
+    ASSERT_TRUE(store->add_mapping_entry(map));
     ASSERT_TRUE(store->add_mapping_entry(
-        {GROUP_NOT_MAPPED, admins, SID_NAME_ALIAS, "Administrators", "all of them"}, 2));
+        {GROUP_NOT_MAPPED, admins, SID_NAME_ALIAS, "Administrators", "all of them"}));
 
     group_map found;
     ASSERT_TRUE(store->get_group_map_from_sid(staff, found));
@@ -43,14 +43,13 @@ TEST_P(GroupDb, Entries) {
     EXPECT_FALSE(store->get_group_map_from_ntname("*", found));
 
     // Adding again replaces, an empty comment too.
-    ASSERT_TRUE(store->add_mapping_entry({51, admins, SID_NAME_ALIAS, "Admins", ""}, 1));
+    ASSERT_TRUE(store->add_mapping_entry({51, admins, SID_NAME_ALIAS, "Admins", ""}));
     ASSERT_TRUE(store->get_group_map_from_sid(admins, found));
     EXPECT_EQ(found.nt_name, "Admins");
     EXPECT_EQ(found.comment, "");
 
     std::vector<group_map> maps;
-    ASSERT_TRUE(
-        store->add_mapping_entry({GROUP_NOT_MAPPED, users, SID_NAME_ALIAS, "Users", ""}, 2));
+    ASSERT_TRUE(store->add_mapping_entry({GROUP_NOT_MAPPED, users, SID_NAME_ALIAS, "Users", ""}));
     ASSERT_TRUE(store->enum_group_mapping(nullptr, SID_NAME_UNKNOWN, maps, false));
     EXPECT_EQ(maps.size(), 3u);
     ASSERT_TRUE(store->enum_group_mapping(nullptr, SID_NAME_UNKNOWN, maps, true));
@@ -67,8 +66,8 @@ TEST_P(GroupDb, Entries) {
 
 TEST_P(GroupDb, Members) {
     for (const auto &alias : {admins, users})
-        ASSERT_TRUE(store->add_mapping_entry({50, alias, SID_NAME_ALIAS, "x", ""}, 2));
-    ASSERT_TRUE(store->add_mapping_entry({50, staff, SID_NAME_DOM_GRP, "y", ""}, 2));
+        ASSERT_TRUE(store->add_mapping_entry({50, alias, SID_NAME_ALIAS, "x", ""}));
+    ASSERT_TRUE(store->add_mapping_entry({50, staff, SID_NAME_DOM_GRP, "y", ""}));
 
     EXPECT_EQ(store->add_aliasmem(admins, member), NT_STATUS_OK);
     EXPECT_EQ(store->add_aliasmem(admins, member), NT_STATUS_MEMBER_IN_ALIAS);
@@ -84,7 +83,7 @@ TEST_P(GroupDb, Members) {
     EXPECT_EQ(sids, (std::vector{member}));
 
     // A new name keeps the members.
-    ASSERT_TRUE(store->add_mapping_entry({50, admins, SID_NAME_ALIAS, "z", ""}, 1));
+    ASSERT_TRUE(store->add_mapping_entry({50, admins, SID_NAME_ALIAS, "z", ""}));
     EXPECT_EQ(store->del_aliasmem(admins, member), NT_STATUS_OK);
     EXPECT_FALSE(NT_STATUS_IS_OK(store->del_aliasmem(admins, member)));
     EXPECT_EQ(store->del_aliasmem(users, member), NT_STATUS_OK);

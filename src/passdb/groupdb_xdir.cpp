@@ -69,7 +69,7 @@ bool only_group(int code, const xdir_result &result, group_map &map) {
 }
 
 struct xdir_groups final : groupdb_backend {
-    bool add_mapping_entry(const group_map &map, int) override {
+    bool add_mapping_entry(const group_map &map) override {
         const auto dn = dn_of_group(map.sid);
         if (!dn)
             return false;
@@ -155,7 +155,7 @@ struct xdir_groups final : groupdb_backend {
         group_map map;
         if (!get_group_map_from_sid(alias, map))
             return NT_STATUS_NO_SUCH_ALIAS;
-        if (map.sid_name_use != SID_NAME_ALIAS && map.sid_name_use != SID_NAME_WKN_GRP) {
+        if (!is_alias(map)) {
             PASSDB_LOG(0, "sid_name_use=%d\n", map.sid_name_use);
             return NT_STATUS_NO_SUCH_ALIAS;
         }
@@ -253,7 +253,7 @@ bool upgrade_map_record(const std::string &key, const DATA_BLOB &value) {
         PASSDB_LOG(0, "Failed to unpack group map record during upgrade\n");
         return false;
     }
-    if (map.gid == GROUP_NOT_MAPPED || groups.add_mapping_entry(map, 0))
+    if (map.gid == GROUP_NOT_MAPPED || groups.add_mapping_entry(map))
         return true;
     PASSDB_LOG(0, "Failed to add mapping entry during upgrade\n");
     return false;

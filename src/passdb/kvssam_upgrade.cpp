@@ -134,7 +134,7 @@ static bool kvssam_convert_one(user_record &user, uint32_t version) {
     }
     // Nobody reads the stored group. Finding the real one would read accounts that are not yet
     // converted.
-    sam->group_sid = dom_sid_add_rid(get_global_sam_sid(), RID_USERS);
+    sam->group_sid = local_sid(RID_USERS);
     user.value = init_buffer_from_samu(sam);
     return true;
 }

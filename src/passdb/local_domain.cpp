@@ -5,12 +5,10 @@
 #include "base/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
-#include "crypto/password_hash.h"
 #include "passdb/log.h"
 #include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
-#include "passdb/secrets.h"
 #include "security/util_sid.h"
 
 bool is_domain_controller() {
@@ -55,7 +53,7 @@ bool lookup_global_sam_name(const std::string &name, int flags, uint32_t &rid, l
 bool lookup_global_sam_rid(uint32_t rid, std::string &name, lsa_SidType &type, uint32_t *unix_id) {
     type = SID_NAME_UNKNOWN;
     PASSDB_LOG(5, "lookup_global_sam_rid: looking up RID %u.\n", rid);
-    const dom_sid sid = *dom_sid_add_rid(get_global_sam_sid(), rid);
+    const dom_sid sid = local_sid(rid);
 
     hmem_frame frame;
     samu *user = samu_new(frame);
@@ -100,90 +98,33 @@ bool lookup_unix_group_name(const std::string &name, dom_sid &sid) {
     return group && sid_compose(sid, global_sid_Unix_Groups, group->gr_gid);
 }
 
-// ---- RIDs of account records
+// ---- RIDs that follow from Unix ids
 
-static uint32_t local_rid(const dom_sid *sid) {
-    uint32_t rid;
-    return sid && sid_peek_check_rid(get_global_sam_sid(), *sid, rid) ? rid : 0;
-}
+static constexpr uint32_t BASE_RID = 1000; // below stand the accounts that every domain has
 
-uint32_t pdb_get_user_rid(const samu *sam) { return sam ? local_rid(&sam->user_sid) : 0; }
-uint32_t pdb_get_group_rid(samu *sam) { return sam ? local_rid(pdb_get_group_sid(sam)) : 0; }
-
-bool pdb_set_user_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state) {
-    dom_sid sid;
-    if (!sam || !sid_compose(sid, get_global_sam_sid(), rid) || !pdb_set_user_sid(sam, sid, state))
-        return false;
-    PASSDB_LOG(10, "pdb_set_user_sid_from_rid:\n\tsetting user sid %s from rid %u\n",
-               dom_sid_string(sid).c_str(), rid);
-    return true;
-}
-
-bool pdb_set_group_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state) {
-    dom_sid sid;
-    if (!sam || !sid_compose(sid, get_global_sam_sid(), rid) || !pdb_set_group_sid(sam, sid, state))
-        return false;
-    PASSDB_LOG(10, "pdb_set_group_sid_from_rid:\n\tsetting group sid %s from rid %u\n",
-               dom_sid_string(sid).c_str(), rid);
-    return true;
-}
-
-// ---- the password by which this machine is trusted
-
-static constexpr uint32_t SEC_CHAN_DOMAIN = 4;
-
-bool is_dc_trusted_domain_situation(const std::string &domain) {
-    return is_domain_controller() && !strequal(domain, lp_workgroup());
-}
-
-bool get_trust_pw_clear(const std::string &domain, secret &password, std::string *account,
-                        uint32_t *channel) {
-    if (is_dc_trusted_domain_situation(domain)) {
-        if (!lp_allow_trusted_domains())
-            return false;
-        if (!pdb_get_trusteddom_pw(domain, &password, nullptr, nullptr)) {
-            PASSDB_LOG(0,
-                       "get_trust_pw: could not fetch trust account password for trusted domain "
-                       "%s\n",
-                       domain.c_str());
-            return false;
-        }
-        if (channel)
-            *channel = SEC_CHAN_DOMAIN;
-        if (account)
-            *account = lp_workgroup();
-        return true;
+uint32_t algorithmic_rid_base() {
+    const int base = lp_algorithmic_rid_base();
+    if (base < int(BASE_RID)) {
+        PASSDB_LOG(0, "'algorithmic rid base' must be equal to or above %ld\n", long(BASE_RID));
+        return BASE_RID;
     }
-    auto own = secrets_fetch_machine_password(lp_workgroup(), nullptr, channel);
-    if (!own) {
-        PASSDB_LOG(5,
-                   "get_trust_pw_clear: could not fetch clear text trust account password for "
-                   "domain %s\n",
-                   domain.c_str());
-        return false;
+    if (base & 1) {
+        PASSDB_LOG(0, "algorithmic rid base must be even\n");
+        return uint32_t(base) + 1;
     }
-    password = std::move(*own);
-    if (account)
-        *account = global_myname();
-    return true;
+    return uint32_t(base);
 }
 
-bool get_trust_pw_hash(const std::string &domain, secret &hash, std::string *account,
-                       uint32_t *channel) {
-    secret password;
-    if (get_trust_pw_clear(domain, password, account, channel)) {
-        hash = secret(size_t(16));
-        E_md4hash(password.text(), std::span<uint8_t, 16>(hash.data(), 16));
-        return true;
-    }
-    if (is_dc_trusted_domain_situation(domain))
-        return false;
-    if (!secrets_fetch_trust_account_password_legacy(domain, hash, nullptr, channel)) {
-        PASSDB_LOG(5, "get_trust_pw_hash: could not fetch trust account password for domain %s\n",
-                   domain.c_str());
-        return false;
-    }
-    if (account)
-        *account = global_myname();
-    return true;
+uint32_t algorithmic_pdb_uid_to_user_rid(uid_t uid) { return algorithmic_rid_base() + 2 * uid; }
+uid_t algorithmic_pdb_user_rid_to_uid(uint32_t rid) { return (rid - algorithmic_rid_base()) / 2; }
+uid_t max_algorithmic_uid() { return algorithmic_pdb_user_rid_to_uid(0xfffffffe); }
+
+uint32_t algorithmic_pdb_gid_to_group_rid(gid_t gid) {
+    return (algorithmic_rid_base() + 2 * gid) | 1;
+}
+gid_t pdb_group_rid_to_gid(uint32_t rid) { return ((rid & ~1u) - algorithmic_rid_base()) / 2; }
+gid_t max_algorithmic_gid() { return pdb_group_rid_to_gid(0xffffffff); }
+
+bool algorithmic_pdb_rid_is_user(uint32_t rid) {
+    return rid < BASE_RID ? rid == RID_ADMINISTRATOR || rid == RID_GUEST : rid % 2 == 0;
 }

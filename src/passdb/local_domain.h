@@ -1,12 +1,10 @@
 #pragma once
 // The local account domain: its name, its names and RIDs, and the Unix users and groups as SIDs.
-// Here is also the password by which this machine is trusted.
 #include <cstdint>
 #include <string>
+#include <sys/types.h>
 
 #include "base/dom_sid.h"
-#include "base/secret.h"
-#include "passdb/samu.h"
 
 // Accounts and groups that every domain has.
 inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS = 512,
@@ -14,6 +12,7 @@ inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS =
 
 bool is_domain_controller();
 std::string my_sam_name();
+
 bool lookup_global_sam_name(const std::string &name, int flags, uint32_t &rid, lsa_SidType &type);
 // With an id asked for, only names with a Unix id are found.
 bool lookup_global_sam_rid(uint32_t rid, std::string &name, lsa_SidType &type,
@@ -22,15 +21,12 @@ bool lookup_global_sam_rid(uint32_t rid, std::string &name, lsa_SidType &type,
 bool lookup_unix_user_name(const std::string &name, dom_sid &sid);
 bool lookup_unix_group_name(const std::string &name, dom_sid &sid);
 
-// The RID of an account or of its group; 0 outside the local domain.
-uint32_t pdb_get_user_rid(const samu *sam);
-uint32_t pdb_get_group_rid(samu *sam);
-bool pdb_set_user_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state);
-bool pdb_set_group_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state);
-
-bool is_dc_trusted_domain_situation(const std::string &domain);
-// The password this machine shares with a domain; account and channel may be null.
-bool get_trust_pw_clear(const std::string &domain, secret &password, std::string *account,
-                        uint32_t *channel);
-bool get_trust_pw_hash(const std::string &domain, secret &hash, std::string *account,
-                       uint32_t *channel);
+// RIDs that follow from Unix ids: even ones are users, odd ones groups.
+uint32_t algorithmic_rid_base();
+uint32_t algorithmic_pdb_uid_to_user_rid(uid_t uid);
+uid_t algorithmic_pdb_user_rid_to_uid(uint32_t rid);
+uid_t max_algorithmic_uid();
+uint32_t algorithmic_pdb_gid_to_group_rid(gid_t gid);
+gid_t pdb_group_rid_to_gid(uint32_t rid);
+gid_t max_algorithmic_gid();
+bool algorithmic_pdb_rid_is_user(uint32_t rid);

@@ -121,6 +121,8 @@ dom_sid get_global_sam_sid() {
 
 void reset_global_sam_sid() { global_sam_sid.reset(); }
 
+dom_sid local_sid(uint32_t rid) { return *dom_sid_add_rid(get_global_sam_sid(), rid); }
+
 bool sid_check_is_domain(const dom_sid &sid) { return sid_equal(sid, get_global_sam_sid()); }
 
 bool sid_check_is_in_our_domain(const dom_sid &sid) {

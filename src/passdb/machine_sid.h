@@ -9,7 +9,8 @@
 dom_sid get_global_sam_sid();
 // The same, but tells what failed.
 std::optional<dom_sid> find_global_sam_sid(const char *&failure);
-void reset_global_sam_sid(); // the next call reads the store again
+void reset_global_sam_sid();     // the next call reads the store again
+dom_sid local_sid(uint32_t rid); // of a local account or group
 
 bool sid_check_is_domain(const dom_sid &sid);
 bool sid_check_is_in_our_domain(const dom_sid &sid);

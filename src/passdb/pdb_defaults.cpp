@@ -17,8 +17,6 @@
 #include "security/util_sid.h"
 #include "security/wellknown.h"
 
-static dom_sid local_sid(uint32_t rid) { return *dom_sid_add_rid(get_global_sam_sid(), rid); }
-
 // ---- users
 
 NTSTATUS pdb_methods::create_user(const std::string &name, uint32_t acct_ctrl, uint32_t &rid) {
@@ -125,7 +123,7 @@ bool pdb_methods::sid_to_id(const dom_sid &sid, uint32_t &id, lsa_SidType &type)
         PASSDB_LOG(10, "Could not find map for sid %s\n", dom_sid_string(sid).c_str());
         return false;
     }
-    if (map.sid_name_use != SID_NAME_ALIAS && map.sid_name_use != SID_NAME_WKN_GRP) {
+    if (!is_alias(map)) {
         PASSDB_LOG(10, "Map for sid %s is a %s, expected an alias\n", dom_sid_string(sid).c_str(),
                    sid_type_lookup(map.sid_name_use));
         return false;

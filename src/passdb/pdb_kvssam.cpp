@@ -45,12 +45,13 @@ struct kvssam_methods final : pdb_methods {
     bool new_rid(uint32_t &rid) override;
 
   private:
-    bool open(const char *operation);
+    bool open(const char *operation); // the name that the log has for it
     NTSTATUS getsampwrid(samu *user, uint32_t rid);
     bool update(samu *user, int mode);
     bool update_samacct_only(samu *user, const secret &packed, int mode);
     bool update_ridrec_only(samu *user, int mode);
     bool replace_rid_record(samu *user, uint32_t old_rid);
+    uint32_t stored_rid(const std::string &name);
     bool next_entry(const std::vector<uint32_t> &rids, size_t &next, uint32_t acct_ctrl,
                     pdb_search_entry &entry);
 };
@@ -154,6 +155,20 @@ bool kvssam_methods::replace_rid_record(samu *user, uint32_t old_rid) {
     return update_ridrec_only(user, KVS_INSERT);
 }
 
+// The RID under which an account stands in the file; 0 after a failure.
+uint32_t kvssam_methods::stored_rid(const std::string &name) {
+    hmem_frame frame;
+    samu *stored = samu_new(frame);
+    if (!NT_STATUS_IS_OK(getsampwnam(stored, name))) {
+        PASSDB_LOG(0, "kvs_update_sam: kvssam_getsampwnam() for %s failed\n", name.c_str());
+        return 0;
+    }
+    const uint32_t rid = pdb_get_user_rid(stored);
+    if (rid == 0)
+        PASSDB_LOG(0, "kvs_update_sam: pdb_get_user_rid() failed\n");
+    return rid;
+}
+
 bool kvssam_methods::update(samu *user, int mode) {
     const uint32_t rid = pdb_get_user_rid(user);
     if (rid == 0) {
@@ -170,22 +185,8 @@ bool kvssam_methods::update(samu *user, int mode) {
         PASSDB_LOG(0, "Could not start transaction\n");
         return false;
     }
-    uint32_t old_rid = rid;
-    if (mode == KVS_MODIFY) {
-        hmem_frame frame;
-        samu *old = samu_new(frame);
-        if (!NT_STATUS_IS_OK(getsampwnam(old, user->username))) {
-            PASSDB_LOG(0, "kvs_update_sam: kvssam_getsampwnam() for %s failed\n",
-                       user->username.c_str());
-            return false;
-        }
-        old_rid = pdb_get_user_rid(old);
-        if (old_rid == 0) {
-            PASSDB_LOG(0, "kvs_update_sam: pdb_get_user_rid() failed\n");
-            return false;
-        }
-    }
-    if (!update_samacct_only(user, packed, mode))
+    const uint32_t old_rid = mode == KVS_MODIFY ? stored_rid(user->username) : rid;
+    if (old_rid == 0 || !update_samacct_only(user, packed, mode))
         return false;
     if (old_rid != rid) {
         if (!replace_rid_record(user, old_rid))

@@ -5,7 +5,6 @@
 #include "passdb/idmap_cache.h"
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
-#include "passdb/secrets.h"
 #include "passdb/testing.h"
 #include "security/util_sid.h"
 
@@ -42,12 +41,6 @@ class Pdb : public PassdbTest {
         initialize_password_db(true, nullptr);
     }
     ~Pdb() override { lp_do_parameter(-1, "algorithmic rid base", "1000"); }
-    static void load(const std::string &line) { // the role of the server is found in a load
-        const std::string path = directory() + "/lan.conf";
-        std::ofstream(path) << line << "\n";
-        ASSERT_TRUE(lp_load(path, true, false, false, false));
-    }
-    static dom_sid local(uint32_t rid) { return *dom_sid_add_rid(get_global_sam_sid(), rid); }
 };
 
 } // namespace
@@ -67,10 +60,10 @@ TEST_F(Pdb, OneBackendForEachName) {
 TEST_F(Pdb, AccountsBySid) {
     samu *sam = samu_new(frame);
     EXPECT_FALSE(pdb_getsampwsid(sam, *dom_sid_parse_hmem("S-1-5-21-1-2-3-501")));
-    EXPECT_TRUE(pdb_getsampwsid(sam, local(RID_GUEST)));
+    EXPECT_TRUE(pdb_getsampwsid(sam, local_sid(RID_GUEST)));
     EXPECT_EQ(sam->username, "nobody");
     EXPECT_EQ(nobody::lookups, 0);
-    EXPECT_FALSE(pdb_getsampwsid(sam, local(1000)));
+    EXPECT_FALSE(pdb_getsampwsid(sam, local_sid(1000)));
     EXPECT_EQ(nobody::lookups, 1);
 }
 
@@ -79,7 +72,7 @@ TEST_F(Pdb, NeverDeletesOrRenamesRoot) {
     ASSERT_TRUE(pdb_set_user_sid(root, *dom_sid_add_rid(global_sid_Unix_Users, 0), SAMU_VALUE_SET));
     EXPECT_EQ(pdb_delete_user(root), NT_STATUS_ACCESS_DENIED);
     EXPECT_EQ(pdb_rename_sam_account(root, "other"), NT_STATUS_ACCESS_DENIED);
-    ASSERT_TRUE(pdb_set_user_sid(stranger, local(1000), SAMU_VALUE_SET));
+    ASSERT_TRUE(pdb_set_user_sid(stranger, local_sid(1000), SAMU_VALUE_SET));
     EXPECT_EQ(pdb_delete_user(stranger), NT_STATUS_NO_SUCH_USER);
 }
 
@@ -90,30 +83,6 @@ TEST_F(Pdb, GivesUpWhenAllRidsAreInUse) {
     lp_do_parameter(-1, "algorithmic rid base", "2000");
     EXPECT_FALSE(pdb_new_rid(rid));
     EXPECT_EQ(nobody::new_rids, 250);
-}
-
-TEST_F(Pdb, TrustPasswords) {
-    secret password, hash;
-    std::string account;
-    uint32_t channel;
-    EXPECT_FALSE(get_trust_pw_hash("OTHER", hash, &account, &channel));
-    ASSERT_TRUE(secrets_store_machine_password(secret("Password"), lp_workgroup(), SEC_CHAN_WKSTA));
-    ASSERT_TRUE(get_trust_pw_hash("OTHER", hash, &account, &channel)); // the own one for all
-    EXPECT_EQ(hash.bytes()[0], 0xa4);
-    EXPECT_EQ(account, "BOX");
-    EXPECT_EQ(channel, SEC_CHAN_WKSTA);
-    ASSERT_TRUE(secrets_delete_machine_password_ex(lp_workgroup()));
-
-    load("domain logons = yes"); // a domain controller trusts domains one by one
-    EXPECT_FALSE(get_trust_pw_clear("OTHER", password, &account, &channel));
-    ASSERT_TRUE(secrets_store_trusted_domain_password("OTHER", secret("theirs"),
-                                                      *dom_sid_parse_hmem("S-1-5-21-1-2-3")));
-    ASSERT_TRUE(get_trust_pw_clear("other", password, &account, &channel));
-    EXPECT_EQ(password.text(), "theirs");
-    EXPECT_EQ(account, lp_workgroup());
-    EXPECT_EQ(channel, 4u);
-    EXPECT_TRUE(trusted_domain_password_delete("OTHER"));
-    load("domain logons = no");
 }
 
 TEST_F(Pdb, RememberedIds) {

@@ -199,10 +199,8 @@ static bool add_to_history(samu *sam, const secret &nt_hash) {
 
 // A hash has "_" in the place of what is no text in the unix character set, and ends at a NUL.
 static bool has_hash_of_its_own(const secret &password) {
-    secret utf16(4 * password.size());
     return password.text().find('\0') == std::string_view::npos &&
-           convert_string(CHARSET_UNIX, CHARSET_UTF16LE, password.c_str(), password.size(),
-                          utf16.data(), utf16.size(), false) != size_t(-1);
+           convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, password.bytes(), false);
 }
 
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password) {
@@ -237,8 +235,6 @@ bool pdb_set_user_sid_from_string(samu *sam, const std::string &text, samu_value
     return pdb_set_user_sid(sam, sid, state);
 }
 
-static dom_sid domain_users() { return *dom_sid_add_rid(get_global_sam_sid(), RID_USERS); }
-
 // The SID of the user's Unix group, when that is a group of the local domain.
 static std::optional<dom_sid> domain_group_of(const std::string &user, gid_t gid) {
     dom_sid sid;
@@ -271,17 +267,43 @@ const dom_sid *pdb_get_group_sid(samu *sam) {
             return nullptr;
         }
         const auto group = domain_group_of(sam->username, user->pw_gid);
-        sam->group_sid = group ? *group : domain_users();
+        sam->group_sid = group ? *group : local_sid(RID_USERS);
     }
     return &*sam->group_sid;
 }
 
 bool pdb_set_group_sid(samu *sam, const dom_sid &sid, samu_value_state state) {
     gid_t gid;
-    sam->group_sid = sid_to_gid(sid, gid) ? dom_sid_dup(sid) : domain_users();
+    sam->group_sid = sid_to_gid(sid, gid) ? dom_sid_dup(sid) : local_sid(RID_USERS);
     PASSDB_LOG(10, "pdb_set_group_sid: setting group sid %s\n",
                dom_sid_string(*sam->group_sid).c_str());
     return pdb_set_init_flags(sam, SAMU_GROUP_SID, state);
+}
+
+static uint32_t local_rid(const dom_sid *sid) {
+    uint32_t rid;
+    return sid && sid_peek_check_rid(get_global_sam_sid(), *sid, rid) ? rid : 0;
+}
+
+uint32_t pdb_get_user_rid(const samu *sam) { return sam ? local_rid(&sam->user_sid) : 0; }
+uint32_t pdb_get_group_rid(samu *sam) { return sam ? local_rid(pdb_get_group_sid(sam)) : 0; }
+
+bool pdb_set_user_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state) {
+    const dom_sid sid = local_sid(rid);
+    if (!sam || !pdb_set_user_sid(sam, sid, state))
+        return false;
+    PASSDB_LOG(10, "pdb_set_user_sid_from_rid:\n\tsetting user sid %s from rid %u\n",
+               dom_sid_string(sid).c_str(), rid);
+    return true;
+}
+
+bool pdb_set_group_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state) {
+    const dom_sid sid = local_sid(rid);
+    if (!sam || !pdb_set_group_sid(sam, sid, state))
+        return false;
+    PASSDB_LOG(10, "pdb_set_group_sid_from_rid:\n\tsetting group sid %s from rid %u\n",
+               dom_sid_string(sid).c_str(), rid);
+    return true;
 }
 
 // ---- whole records
@@ -345,35 +367,4 @@ NTSTATUS samu_set_unix(samu *sam, const std::optional<unix_user> &user) {
 
 NTSTATUS samu_alloc_rid_unix(samu *sam, const std::optional<unix_user> &user) {
     return fill_from_unix(sam, user, true);
-}
-
-// ---- RIDs that follow from Unix ids
-
-static constexpr uint32_t BASE_RID = 1000; // below stand the accounts that every domain has
-
-uint32_t algorithmic_rid_base() {
-    const int base = lp_algorithmic_rid_base();
-    if (base < int(BASE_RID)) {
-        PASSDB_LOG(0, "'algorithmic rid base' must be equal to or above %ld\n", long(BASE_RID));
-        return BASE_RID;
-    }
-    if (base & 1) {
-        PASSDB_LOG(0, "algorithmic rid base must be even\n");
-        return uint32_t(base) + 1;
-    }
-    return uint32_t(base);
-}
-
-uint32_t algorithmic_pdb_uid_to_user_rid(uid_t uid) { return algorithmic_rid_base() + 2 * uid; }
-uid_t algorithmic_pdb_user_rid_to_uid(uint32_t rid) { return (rid - algorithmic_rid_base()) / 2; }
-uid_t max_algorithmic_uid() { return algorithmic_pdb_user_rid_to_uid(0xfffffffe); }
-
-uint32_t algorithmic_pdb_gid_to_group_rid(gid_t gid) {
-    return (algorithmic_rid_base() + 2 * gid) | 1;
-}
-gid_t pdb_group_rid_to_gid(uint32_t rid) { return ((rid & ~1u) - algorithmic_rid_base()) / 2; }
-gid_t max_algorithmic_gid() { return pdb_group_rid_to_gid(0xffffffff); }
-
-bool algorithmic_pdb_rid_is_user(uint32_t rid) {
-    return rid < BASE_RID ? rid == RID_ADMINISTRATOR || rid == RID_GUEST : rid % 2 == 0;
 }

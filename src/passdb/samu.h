@@ -186,6 +186,11 @@ bool pdb_set_user_sid_from_string(samu *sam, const std::string &text, samu_value
 // The group of the Unix user, as a group of the local domain; null when there is no such user.
 const dom_sid *pdb_get_group_sid(samu *sam);
 bool pdb_set_group_sid(samu *sam, const dom_sid &sid, samu_value_state state);
+// The RID of an account or of its group; 0 outside the local domain.
+uint32_t pdb_get_user_rid(const samu *sam);
+uint32_t pdb_get_group_rid(samu *sam);
+bool pdb_set_user_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state);
+bool pdb_set_group_sid_from_rid(samu *sam, uint32_t rid, samu_value_state state);
 
 // Hashes are 16 bytes long; an empty view means none.
 std::span<const uint8_t> pdb_get_lanman_passwd(const samu *sam);
@@ -213,13 +218,3 @@ bool pdb_copy_sam_account(samu *dst, samu *src);
 // new one when the backend stores RIDs.
 NTSTATUS samu_set_unix(samu *sam, const std::optional<unix_user> &pwd);
 NTSTATUS samu_alloc_rid_unix(samu *sam, const std::optional<unix_user> &pwd);
-
-// RIDs that follow from Unix ids: even ones are users, odd ones groups.
-uint32_t algorithmic_rid_base();
-uint32_t algorithmic_pdb_uid_to_user_rid(uid_t uid);
-uid_t algorithmic_pdb_user_rid_to_uid(uint32_t rid);
-uid_t max_algorithmic_uid();
-uint32_t algorithmic_pdb_gid_to_group_rid(gid_t gid);
-gid_t pdb_group_rid_to_gid(uint32_t rid);
-gid_t max_algorithmic_gid();
-bool algorithmic_pdb_rid_is_user(uint32_t rid);

@@ -40,7 +40,7 @@ bool secrets_store_domain_guid(std::string_view domain, const GUID &guid);
 bool secrets_fetch_domain_guid(std::string_view domain, GUID &guid);
 
 // The machine account of a domain. Outputs may be null; they are filled also without a password.
-enum : uint32_t { SEC_CHAN_WKSTA = 2, SEC_CHAN_BDC = 6 };
+enum : uint32_t { SEC_CHAN_WKSTA = 2, SEC_CHAN_DOMAIN = 4, SEC_CHAN_BDC = 6 };
 uint32_t get_default_sec_channel();
 bool secrets_store_machine_password(const secret &password, std::string_view domain,
                                     uint32_t channel);
