@@ -2,6 +2,7 @@
 // changed.
 #include "base/util_file.h"
 #include "fuzz.h"
+#include "kvs/kvs_more.h"
 #include "kvs/util_kvs.h"
 
 #include <fcntl.h>

@@ -12,6 +12,7 @@
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap.h"
 #include "dbwrap/gencache.h"
+#include "kvs/kvs_more.h"
 #include "messaging/g_lock.h"
 
 #include <cerrno>
@@ -96,17 +97,11 @@ static void answer(const char *word, const std::string &text = "") {
 
 static kvs_context *kvs;
 
-static void engine(int result) {
+static void engine(int result, bool show = false) {
     if (result < 0)
         answer("fail", kvs_errorstr(kvs));
     else
-        answer("ok");
-}
-static void engine_count(int result) {
-    if (result < 0)
-        answer("fail", kvs_errorstr(kvs));
-    else
-        answer("ok", std::to_string(result));
+        answer("ok", show ? std::to_string(result) : "");
 }
 
 static KVS_DATA data(const std::string &word) { return std::string_view(word); }
@@ -130,7 +125,7 @@ static const std::map<std::string, command> engine_commands = {
           value ? answer("ok", encode(*value)) : answer("fail", kvs_errorstr(kvs));
       }}},
     {"delete", {1, [](auto &a) { engine(kvs_delete(kvs, data(a[0]))); }}},
-    {"traverse", {0, [](auto &) { engine_count(kvs_traverse_read(kvs, nullptr)); }}},
+    {"traverse", {0, [](auto &) { engine(kvs_traverse_read(kvs, nullptr), true); }}},
     {"check", {0, [](auto &) { engine(kvs_check(kvs)); }}},
     {"wipe", {0, [](auto &) { engine(kvs_wipe_all(kvs)); }}},
     {"repack", {0, [](auto &) { engine(kvs_repack(kvs)); }}},

@@ -1,9 +1,13 @@
 #include "dbwrap/dbwrap.h"
 
+#include "base/frame.h"
+#include "config/loadparm.h"
+
 #include <cerrno>
 #include <cstring>
 
-#include "base/frame.h"
+NTSTATUS db_record::store(KVS_DATA, int) { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
+NTSTATUS db_record::delete_rec() { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
 
 int db_context::fetch(KVS_DATA key, std::optional<DATA_BLOB> &value) {
     hmem_frame frame;
@@ -20,11 +24,6 @@ int db_context::parse_record(KVS_DATA key, const db_parser &parser) {
     std::optional<DATA_BLOB> value;
     int result = fetch(key, value);
     return result != 0 ? result : parser(key, value ? KVS_DATA(*value) : kvs_null);
-}
-
-db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                    int open_flags, mode_t mode) {
-    return db_open_kvs(mem_ctx, name, hash_size, kvs_flags, open_flags, mode);
 }
 
 bool db_is_local(const char *) { return true; }
@@ -60,4 +59,11 @@ NTSTATUS dbwrap_store_bystring(db_context *db, const char *keystr, KVS_DATA data
 
 NTSTATUS dbwrap_delete_bystring(db_context *db, const char *keystr) {
     return dbwrap_delete(db, string_term_kvs_data(keystr));
+}
+
+void dbwrap_configure() {
+    kvs_settings settings;
+    settings.hash_size = [](const char *name) { return lp_parm_int(-1, "kvs_hashsize", name, 0); };
+    settings.use_mmap = lp_use_mmap;
+    kvs_configure(settings);
 }

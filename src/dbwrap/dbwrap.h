@@ -12,11 +12,12 @@
 // Transactions can neither start nor commit while one lives.
 struct db_record {
     KVS_DATA key;
-    KVS_DATA value; // as it was when the record was fetched; a null pointer when it was absent
+    KVS_DATA value; // when the record was fetched; a null pointer: absent, or empty in a file
 
     virtual ~db_record() = default;
-    virtual NTSTATUS store(KVS_DATA data, int mode) = 0; // mode: KVS_REPLACE, ...
-    virtual NTSTATUS delete_rec() = 0;
+    // Records of a read-only walk refuse both.
+    virtual NTSTATUS store(KVS_DATA data, int mode); // mode: KVS_REPLACE, ...
+    virtual NTSTATUS delete_rec();
 };
 
 // A result other than 0 ends the walk. The record ends with the call.
@@ -54,8 +55,6 @@ struct db_context {
 // hash_size 0: the configured or the default one. Closed by freeing the handle.
 db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
                     int open_flags, mode_t mode);
-db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                        int open_flags, mode_t mode); // the one backend for files
 bool db_is_local(const char *name);
 std::string db_open_error(); // why opening has just failed
 

@@ -2,6 +2,7 @@
 
 #include "base/debug.h"
 #include "base/encode.h"
+#include "base/secret.h"
 
 #include <cerrno>
 #include <cstring>
@@ -49,11 +50,6 @@ struct db_kvs_record : db_record {
     kvs_context *const kvs;
 };
 
-struct db_kvs_read_record : db_record {
-    NTSTATUS store(KVS_DATA, int) override { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
-    NTSTATUS delete_rec() override { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
-};
-
 // Holds the chain of its key, which the caller has locked.
 struct db_kvs_locked_record : db_kvs_record {
     db_kvs_locked_record(kvs_context *kvs, KVS_DATA wanted)
@@ -75,7 +71,7 @@ struct db_kvs_locked_record : db_kvs_record {
     }
 
     const DATA_BLOB key_bytes;
-    DATA_BLOB value_bytes;
+    secret value_bytes; // who knows what they hold
 };
 
 db_record *db_kvs_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
@@ -89,7 +85,7 @@ db_record *db_kvs_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
     hmem_set_destructor(rec, db_kvs_locked_record::db_kvs_record_destr);
     rec->log_key("Locking");
     const int result = kvs_parse_record(kvs, key, [&](KVS_DATA, KVS_DATA found) {
-        rec->value_bytes.assign(found.dptr, found.dptr + found.dsize);
+        rec->value_bytes = secret(found.bytes());
         return 0;
     });
     if (result != 0) { // unknown is not absent
@@ -97,7 +93,7 @@ db_record *db_kvs_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
         return nullptr;
     }
     if (!rec->value_bytes.empty())
-        rec->value = rec->value_bytes;
+        rec->value = rec->value_bytes.bytes();
     return rec;
 }
 
@@ -112,7 +108,7 @@ int db_kvs_ctx::traverse(const db_visitor &visit) {
 
 int db_kvs_ctx::traverse_read(const db_visitor &visit) {
     return kvs_traverse_read(wrap->kvs, [&](kvs_context *, KVS_DATA key, KVS_DATA value) {
-        db_kvs_read_record rec;
+        db_record rec;
         rec.key = key;
         rec.value = value;
         return visit(&rec);
@@ -121,8 +117,8 @@ int db_kvs_ctx::traverse_read(const db_visitor &visit) {
 
 } // namespace
 
-db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                        int open_flags, mode_t mode) {
+static db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
+                               int open_flags, mode_t mode) {
     auto *db = hmem_make<db_kvs_ctx>(mem_ctx);
     db->wrap = kvs_wrap_open(db, name, hash_size, kvs_flags, open_flags, mode);
     if (!db->wrap) {
@@ -134,4 +130,9 @@ db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int 
     }
     db->persistent = !(kvs_flags & KVS_CLEAR_IF_FIRST);
     return db;
+}
+
+db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
+                    int open_flags, mode_t mode) {
+    return db_open_kvs(mem_ctx, name, hash_size, kvs_flags, open_flags, mode);
 }

@@ -56,12 +56,8 @@ db_record *db_rbt_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
 }
 
 int db_rbt_ctx::traverse_read(const db_visitor &visit) {
-    struct shown_record : db_record {
-        NTSTATUS store(KVS_DATA, int) override { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
-        NTSTATUS delete_rec() override { return NT_STATUS_MEDIA_WRITE_PROTECTED; }
-    };
     for (const auto &[key, value] : records) {
-        shown_record rec;
+        db_record rec;
         rec.key = std::string_view(key);
         rec.value = value;
         if (int result = visit(&rec))

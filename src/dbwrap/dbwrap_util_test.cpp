@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace std::literals;
+
 TEST(DbwrapUtil, Numbers) {
     hmem_frame frame;
     db_context *db = db_open_rbt(frame);
@@ -14,7 +16,7 @@ TEST(DbwrapUtil, Numbers) {
     uint32_t value = 0;
     ASSERT_TRUE(dbwrap_fetch_uint32(db, "n", value));
     EXPECT_EQ(value, 0x01020304u);
-    ASSERT_EQ(dbwrap_store_bystring(db, "n", std::string_view("abcde"), KVS_REPLACE), NT_STATUS_OK);
+    ASSERT_EQ(dbwrap_store_bystring(db, "n", "abcde"sv, KVS_REPLACE), NT_STATUS_OK);
     EXPECT_FALSE(dbwrap_fetch_uint32(db, "n", value)); // not 4 bytes
     EXPECT_EQ(dbwrap_change_uint32_atomic(db, "n", value, 1), NT_STATUS_UNSUCCESSFUL);
 }
@@ -34,8 +36,7 @@ TEST(DbwrapUtil, CountersGiveTheValueBefore) {
 TEST(DbwrapUtil, KeysInUpperCase) {
     hmem_frame frame;
     db_context *db = db_open_rbt(frame);
-    ASSERT_EQ(dbwrap_store_bystring_upper(db, "Foo", std::string_view("x"), KVS_REPLACE),
-              NT_STATUS_OK);
+    ASSERT_EQ(dbwrap_store_bystring_upper(db, "Foo", "x"sv, KVS_REPLACE), NT_STATUS_OK);
     EXPECT_TRUE(dbwrap_fetch_bystring(db, "FOO"));
     EXPECT_TRUE(dbwrap_fetch_bystring_upper(db, "fOO"));
 }

@@ -3,12 +3,12 @@
 #include "config/testing.h"
 #include "kvs/util_kvs.h"
 
-#include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
 #include <map>
-#include <sys/wait.h>
 #include <unistd.h>
+
+using namespace std::literals;
 
 // The files stay open for the life of a process, so each case runs in one of its own.
 struct gencache : testing::Test {
@@ -76,8 +76,8 @@ TEST_F(gencache, entries_move_into_the_stable_file) {
 
 TEST_F(gencache, layout) {
     kvs_context *kvs = kvs_open(stable().c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
-    kvs_store_bystring(kvs, "no slash", std::string_view("        1000x"), 0);
-    kvs_store_bystring(kvs, "no end", std::string_view("4000000000/abc"), 0);
+    kvs_store_bystring(kvs, "no slash", "        1000x"sv, 0);
+    kvs_store_bystring(kvs, "no end", "4000000000/abc"sv, 0);
     kvs_close(kvs);
     in_child([] {
         EXPECT_EQ(get("no slash"), "(none)");

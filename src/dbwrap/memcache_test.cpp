@@ -4,8 +4,9 @@
 
 #include <gtest/gtest.h>
 
-static const KVS_DATA a = std::string_view("a"), b = std::string_view("b"),
-                      c = std::string_view("c"), text = std::string_view("value");
+using namespace std::literals;
+
+static const KVS_DATA a = "a"sv, b = "b"sv, c = "c"sv, text = "value"sv;
 
 TEST(memcache, the_least_recently_used_goes) {
     hmem_frame frame;
@@ -21,7 +22,7 @@ TEST(memcache, the_least_recently_used_goes) {
     memcache_add(cache, MEMCACHE_STRING, c, large);
     EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, a));
     EXPECT_FALSE(memcache_lookup(cache, MEMCACHE_STRING, b));
-    memcache_add(cache, MEMCACHE_STRING, a, std::string_view("x"));
+    memcache_add(cache, MEMCACHE_STRING, a, "x"sv);
     EXPECT_EQ(memcache_lookup(cache, MEMCACHE_STRING, a)->text(), "x");
 }
 

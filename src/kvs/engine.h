@@ -5,6 +5,7 @@
 #include "kvs/storage.h"
 
 #include <fcntl.h>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,7 @@ struct kvs_cursor {
     int type = F_RDLCK;
 };
 
-struct kvs_lock_type { // a chain that is held; POSIX locks do not nest, so we count
+struct kvs_held_chain { // POSIX locks do not nest, so we count
     int chain;
     int count;
     int type;
@@ -25,12 +26,10 @@ struct kvs_lock_type { // a chain that is held; POSIX locks do not nest, so we c
 struct kvs_transaction {
     explicit kvs_transaction(kvs_context &kvs);
 
-    kvs_pages pages;
+    kvs_pages pages; // frozen once the commit is prepared
     int nesting = 0;
-    bool prepared = false;
     bool open_lock_taken = false;
-    bool armed = false; // from here on only recovery leads back
-    uint32_t area = 0;  // the recovery area of this commit
+    uint32_t armed_area = 0; // the recovery area of this commit: now only recovery leads back
 };
 
 struct kvs_context {
@@ -51,14 +50,14 @@ struct kvs_context {
     // What records and lists are read from and written to.
     kvs_storage &data() { return transaction ? transaction->pages : *file; }
 
-    std::vector<kvs_lock_type> chains; // held
+    std::vector<kvs_held_chain> chains;
     int allrecord_count = 0, allrecord_type = 0;
     int transaction_lock_count = 0;
     volatile int *interrupt = nullptr;
 
-    int traverse_read = 0, traverse_write = 0;
-    std::vector<const kvs_cursor *> walks;
-    kvs_cursor key_cursor; // of kvs_firstkey
+    int traverse_read = 0;                 // read-only walks that run
+    std::vector<const kvs_cursor *> walks; // the writing ones
+    kvs_cursor key_cursor;                 // of kvs_firstkey
 
     bool repacking = false;
 
@@ -123,6 +122,8 @@ void kvs_check_steps(kvs_context &kvs, uint64_t steps); // is the list longer th
 kvs_place kvs_find(kvs_context &kvs, KVS_DATA key, uint32_t full_hash);
 // Frees a record, or marks it dead while a walk stands on it.
 void kvs_do_delete(kvs_context &kvs, const kvs_place &place);
+void kvs_remove(kvs_context &kvs, int chain,
+                uint32_t off); // the same, for one whose link is not known
 // Calls f(place) for the records of a chain until it gives true.
 template <class F> void kvs_each_in_chain(kvs_context &kvs, int chain, F &&f) {
     kvs_place place;

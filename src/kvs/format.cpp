@@ -1,5 +1,5 @@
 #include "kvs/format.h"
-#include "kvs/kvs.h"
+#include "kvs/kvs_more.h"
 
 uint32_t kvs_default_hash(KVS_DATA key) {
     uint32_t value = 0x238f13af * uint32_t(key.dsize);

@@ -1,7 +1,8 @@
 // The key-value engine: one file of hashed records that many processes share.
 //
 // A function that fails returns -1 (none, null) and keeps the reason in the handle: kvs_error().
-// Handles are for one thread. A file can be open only once in a process.
+// Handles are for one thread. A file can be open only once in a process. Rarer operations are in
+// kvs_more.h.
 #pragma once
 
 #include "base/data_blob.h"
@@ -87,7 +88,7 @@ struct kvs_logging_context {
     void *log_private = nullptr;
 };
 
-// Key and value are views that end with the call.
+// Key and value are views that end with the call. The parser leaves the database alone.
 using kvs_parser = std::function<int(KVS_DATA key, KVS_DATA value)>;
 using kvs_traverse_func = std::function<int(kvs_context *kvs, KVS_DATA key, KVS_DATA value)>;
 
@@ -99,9 +100,8 @@ int kvs_close(kvs_context *kvs);
 // The open handle of the file at this path, or null.
 kvs_context *kvs_find_open(const char *name);
 
-// In a child after fork: take the locks that mark the file as in use. After -1 the file is closed,
-// and every operation on the handle fails; kvs_close frees it.
-int kvs_reopen(kvs_context *kvs);
+// In a child after fork: takes the locks that mark files as in use, unless the parent keeps them.
+// After -1 one file is closed, and every operation on its handle fails; kvs_close frees it.
 int kvs_reopen_all(bool parent_longlived);
 
 // --- records ---
@@ -113,66 +113,40 @@ int kvs_store(kvs_context *kvs, KVS_DATA key, KVS_DATA value, int mode);
 int kvs_append(kvs_context *kvs, KVS_DATA key, KVS_DATA value);
 int kvs_delete(kvs_context *kvs, KVS_DATA key);
 int kvs_wipe_all(kvs_context *kvs);
-int kvs_repack(kvs_context *kvs);
 
 // --- walks ---
 // The number of records visited, or -1; a result other than 0 ends the walk. The callback may
 // store and delete, the record it is shown as well; not so in the read-only form.
 int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn);
 int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn);
-// A cursor that is not walked to its end keeps a lock that holds up every commit.
-std::optional<DATA_BLOB> kvs_firstkey(kvs_context *kvs);
-std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key);
 
 // Is the file consistent? The check sees every record; -1 from it fails.
 int kvs_check(kvs_context *kvs, const kvs_parser &check = nullptr);
-int kvs_freelist_size(kvs_context *kvs);
 
 // --- transactions ---
-// All changes from start to commit are in the file, or none of them, whatever dies in between.
-// Commit always ends the outermost transaction. Only chain-lock-free handles can start one.
+// All changes from start to commit are in the file, or none of them, whatever dies in between. The
+// handle may hold no lock at either moment, and no walk may run at the start.
 int kvs_transaction_start(kvs_context *kvs);
-int kvs_transaction_prepare_commit(kvs_context *kvs);
+// A transaction inside another is committed with the outer one. That one ends here, also on
+// failure.
 int kvs_transaction_commit(kvs_context *kvs);
-// Inside a nested transaction: the outer commit will fail.
+// Inside another transaction: that one cannot commit any more.
 int kvs_transaction_cancel(kvs_context *kvs);
 
 // --- locks: on the hash chain of a key, or on all records ---
 int kvs_chainlock(kvs_context *kvs, KVS_DATA key);
-int kvs_chainlock_nonblock(kvs_context *kvs, KVS_DATA key);
 int kvs_chainlock_read(kvs_context *kvs, KVS_DATA key);
 int kvs_chainunlock(kvs_context *kvs, KVS_DATA key);
 int kvs_chainunlock_read(kvs_context *kvs, KVS_DATA key);
 int kvs_lockall(kvs_context *kvs);
-int kvs_lockall_nonblock(kvs_context *kvs);
 int kvs_lockall_read(kvs_context *kvs);
-int kvs_lockall_read_nonblock(kvs_context *kvs);
 int kvs_unlockall(kvs_context *kvs);
 int kvs_unlockall_read(kvs_context *kvs);
-// Booked as held without a file lock, for callers whose lock is held by other means.
-int kvs_chainlock_mark(kvs_context *kvs, KVS_DATA key);
-int kvs_chainlock_unmark(kvs_context *kvs, KVS_DATA key);
-int kvs_lockall_mark(kvs_context *kvs);
-int kvs_lockall_unmark(kvs_context *kvs);
-// A waiting lock that a signal interrupts gives up when the flag is set. Null: wait on.
-void kvs_setalarm_sigptr(kvs_context *kvs, volatile int *flag);
 
 // --- the handle ---
 KVS_ERROR kvs_error(const kvs_context *kvs);
 const char *kvs_errorstr(const kvs_context *kvs);
 const char *kvs_name(const kvs_context *kvs); // null for a database in memory
 int kvs_fd(const kvs_context *kvs);
-int kvs_hash_size(const kvs_context *kvs);
-size_t kvs_map_size(const kvs_context *kvs);
 int kvs_get_flags(const kvs_context *kvs);
-void kvs_add_flags(kvs_context *kvs, int flags);
-void kvs_remove_flags(kvs_context *kvs, int flags);
-void kvs_enable_seqnum(kvs_context *kvs);
-int kvs_get_seqnum(kvs_context *kvs);
-void kvs_increment_seqnum_nonblock(kvs_context *kvs);
-void kvs_set_max_dead(kvs_context *kvs, int max_dead);
-void kvs_set_logging_function(kvs_context *kvs, const kvs_logging_context &log_ctx);
-void *kvs_get_logging_private(const kvs_context *kvs);
-const kvs_log_func &kvs_log_fn(const kvs_context *kvs);
-
-uint32_t kvs_default_hash(KVS_DATA key);
+int kvs_get_seqnum(kvs_context *kvs); // see KVS_SEQNUM

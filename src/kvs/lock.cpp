@@ -100,7 +100,7 @@ static int lock_chain(kvs_context &kvs, int chain, int type, int form) {
     }
     if (kvs.flags & KVS_NOLOCK)
         return 0;
-    for (kvs_lock_type &held : kvs.chains)
+    for (kvs_held_chain &held : kvs.chains)
         if (held.chain == chain) {
             held.count++;
             return 0;
@@ -142,7 +142,7 @@ int kvs_unlock(kvs_context &kvs, int chain, int type) {
         return -1;
     }
     auto held = std::find_if(kvs.chains.begin(), kvs.chains.end(),
-                             [&](const kvs_lock_type &lock) { return lock.chain == chain; });
+                             [&](const kvs_held_chain &lock) { return lock.chain == chain; });
     if (held == kvs.chains.end()) {
         kvs.report.log(KVS_DEBUG_ERROR, "kvs_unlock: count is 0\n");
         return -1;

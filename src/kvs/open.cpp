@@ -2,8 +2,8 @@
 #include "kvs/engine.h"
 
 #include "base/sysfile.h"
+#include "base/system.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <sys/stat.h>
@@ -21,7 +21,7 @@ static std::vector<kvs_context *> &open_handles() {
 
 kvs_context *kvs_find_open(const char *name) {
     struct stat st;
-    if (stat(name, &st) == 0)
+    if (lstat(name, &st) == 0) // a link that somebody planted leads to no file of ours
         for (kvs_context *kvs : open_handles())
             if (kvs->fd >= 0 && kvs->device == st.st_dev && kvs->inode == st.st_ino)
                 return kvs;
@@ -41,15 +41,13 @@ kvs_context::~kvs_context() {
 
 // --- the header ---
 
-// The entry of a new file must survive as well.
-static void flush_directory(const std::string &name) {
+// The entry of a new file must survive as well. Not every user may open the directory, and not
+// every file system can flush one.
+static bool flush_directory(const std::string &name) {
     const size_t slash = name.rfind('/');
-    const std::string directory = slash == std::string::npos ? "." : name.substr(0, slash + 1);
-    const int fd = open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd < 0)
-        return;
-    fsync(fd);
-    close(fd);
+    const std::string path = slash == std::string::npos ? "." : name.substr(0, slash + 1);
+    const unique_fd directory(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return !directory || fsync(directory.get()) == 0 || errno == EINVAL;
 }
 
 static header new_header(const kvs_storage &file, uint32_t hash_size) {
@@ -72,17 +70,23 @@ static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
         file.flush();
     const header head = new_header(file, hash_size);
     file.write(0, &head, sizeof(head));
-    if (lasting) {
-        file.flush();
-        if (!kvs.name.empty())
-            flush_directory(kvs.name);
+    if (!lasting)
+        return;
+    file.flush();
+    if (!kvs.name.empty() && !flush_directory(kvs.name)) {
+        const int why = errno;
+        file.cut(0); // or the next one to open it would take it for whole
+        fail_open(why);
     }
 }
 
+// Byte by byte: the size that we know counts whole words.
 static bool is_blank(kvs_storage &file) {
-    uint8_t start[sizeof(header)]{};
-    file.read(0, start, std::min<uint64_t>(file.size(), sizeof(start)));
-    return std::all_of(std::begin(start), std::end(start), [](uint8_t byte) { return byte == 0; });
+    uint8_t byte = 0;
+    for (size_t at = 0; at < sizeof(header) && file.peek(at, &byte, 1); at++)
+        if (byte != 0)
+            return false;
+    return true;
 }
 
 void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {

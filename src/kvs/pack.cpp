@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 // The size of a field that holds one number, 0 for the other letters.
 static size_t number_size(char letter) {

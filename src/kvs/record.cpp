@@ -99,7 +99,7 @@ class write_guard {
   public:
     write_guard(kvs_context &kvs, int number) : chain(writable(kvs), number, F_WRLCK) {
         // A chain that is held for reading only counts one more.
-        for (const kvs_lock_type &held : kvs.chains)
+        for (const kvs_held_chain &held : kvs.chains)
             if (held.chain == number && held.type != F_WRLCK)
                 kvs.report.fail(KVS_ERR_LOCK);
     }
@@ -131,7 +131,7 @@ static void mark_dead(kvs_context &kvs, const kvs_place &place) {
 
 // A record under a walk must stay linked, so that the walk finds on.
 static bool must_stay(kvs_context &kvs, const kvs_place &place) {
-    if (kvs.traverse_write && place.rec.magic != dead_magic)
+    if (!kvs.walks.empty() && place.rec.magic != dead_magic)
         return true;
     if (kvs_write_lock_record(kvs, place.off) != 0)
         return true;
@@ -150,6 +150,14 @@ void kvs_do_delete(kvs_context &kvs, const kvs_place &place) {
     kvs_free(kvs, place.off, place.rec);
 }
 
+void kvs_remove(kvs_context &kvs, int chain, uint32_t off) {
+    kvs_each_in_chain(kvs, chain, [&](const kvs_place &place) {
+        if (place.off == off)
+            kvs_do_delete(kvs, place);
+        return place.off == off;
+    });
+}
+
 static void kvs_purge_dead(kvs_context &kvs, int chain) {
     kvs_chain_guard list(kvs, -1, F_WRLCK);
     std::vector<uint32_t> dead;
@@ -159,12 +167,7 @@ static void kvs_purge_dead(kvs_context &kvs, int chain) {
         return false;
     });
     for (uint32_t off : dead) // one by one: freeing changes the links of the others
-        kvs_each_in_chain(kvs, chain, [&](const kvs_place &place) {
-            if (place.off != off)
-                return false;
-            kvs_do_delete(kvs, place);
-            return true;
-        });
+        kvs_remove(kvs, chain, off);
 }
 
 // In one piece: a dead record comes to life with it.

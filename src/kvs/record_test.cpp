@@ -1,22 +1,30 @@
-#include "kvs/kvs.h"
+#include "kvs/kvs_more.h"
+
+#include "base/sysfile.h"
+#include "base/testing.h"
+#include "base/util_file.h"
+#include "kvs/format.h"
 
 #include <fcntl.h>
 #include <fstream>
-#include <gtest/gtest.h>
 #include <map>
 #include <random>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
+#include <sys/syscall.h>
 
-static DATA_BLOB blob(std::string_view text) { return {text.begin(), text.end()}; }
+using namespace std::literals;
+
 static std::string text(const std::optional<DATA_BLOB> &value) {
     return value ? std::string(value->begin(), value->end()) : "(none)";
 }
 
+static int put(kvs_context *kvs, const std::string &key, const std::string &value, int mode = 0) {
+    return kvs_store(kvs, std::string_view(key), std::string_view(value), mode);
+}
+
 // Every way to open a database gives the same results.
 struct kvs_records : testing::TestWithParam<int> {
-    std::string path = testing::TempDir() + "kvs_records." + std::to_string(getpid());
+    const std::string path = test_directory() + "/kvs";
     std::vector<std::string> log;
     kvs_context *kvs = open();
 
@@ -29,7 +37,6 @@ struct kvs_records : testing::TestWithParam<int> {
     ~kvs_records() override {
         if (kvs)
             kvs_close(kvs);
-        unlink(path.c_str());
     }
 };
 
@@ -52,24 +59,22 @@ TEST_P(kvs_records, random_changes) {
             model.erase(key);
             break;
         case 1:
-            EXPECT_EQ(kvs_store(kvs, std::string_view(key), std::string_view(value), KVS_INSERT),
-                      there ? -1 : 0);
+            EXPECT_EQ(put(kvs, key, value, KVS_INSERT), there ? -1 : 0);
             EXPECT_EQ(kvs_error(kvs), there ? KVS_ERR_EXISTS : KVS_SUCCESS);
             model.emplace(key, value);
             break;
         case 2:
-            EXPECT_EQ(kvs_store(kvs, std::string_view(key), std::string_view(value), KVS_MODIFY),
-                      there ? 0 : -1);
+            EXPECT_EQ(put(kvs, key, value, KVS_MODIFY), there ? 0 : -1);
             EXPECT_EQ(kvs_error(kvs), there ? KVS_SUCCESS : KVS_ERR_NOEXIST);
             if (there)
                 model[key] = value;
             break;
         case 3:
-            EXPECT_EQ(kvs_append(kvs, std::string_view(key), std::string_view("more")), 0);
+            EXPECT_EQ(kvs_append(kvs, std::string_view(key), "more"sv), 0);
             model[key] += "more";
             break;
         default:
-            EXPECT_EQ(kvs_store(kvs, std::string_view(key), std::string_view(value), 0), 0);
+            EXPECT_EQ(put(kvs, key, value), 0);
             model[key] = value;
         }
         if (i % 500 == 0) {
@@ -98,17 +103,15 @@ TEST_P(kvs_records, random_changes) {
 }
 
 TEST_P(kvs_records, results) {
-    EXPECT_FALSE(kvs_fetch(kvs, std::string_view("k")));
+    EXPECT_FALSE(kvs_fetch(kvs, "k"sv));
     EXPECT_EQ(kvs_error(kvs), KVS_ERR_NOEXIST);
-    EXPECT_EQ(kvs_parse_record(kvs, std::string_view("k"), [](KVS_DATA, KVS_DATA) { return 5; }),
-              0);
-    EXPECT_EQ(kvs_store(kvs, std::string_view("k"), kvs_null, KVS_REPLACE), 0);
-    EXPECT_EQ(kvs_fetch(kvs, std::string_view("k")), DATA_BLOB()); // empty is not absent
-    EXPECT_EQ(kvs_parse_record(kvs, std::string_view("k"), [](KVS_DATA, KVS_DATA) { return 5; }),
-              5);
-    EXPECT_EQ(kvs_exists(kvs, std::string_view("k")), 1);
+    EXPECT_EQ(kvs_parse_record(kvs, "k"sv, [](KVS_DATA, KVS_DATA) { return 5; }), 0);
+    EXPECT_EQ(kvs_store(kvs, "k"sv, kvs_null, KVS_REPLACE), 0);
+    EXPECT_EQ(kvs_fetch(kvs, "k"sv), DATA_BLOB()); // empty is not absent
+    EXPECT_EQ(kvs_parse_record(kvs, "k"sv, [](KVS_DATA, KVS_DATA) { return 5; }), 5);
+    EXPECT_EQ(kvs_exists(kvs, "k"sv), 1);
     const int before = kvs_get_seqnum(kvs);
-    EXPECT_EQ(kvs_store(kvs, std::string_view("k"), kvs_null, KVS_REPLACE), 0);
+    EXPECT_EQ(kvs_store(kvs, "k"sv, kvs_null, KVS_REPLACE), 0);
     EXPECT_EQ(kvs_get_seqnum(kvs) - before, GetParam() == KVS_SEQNUM);
 }
 
@@ -123,13 +126,13 @@ TEST_P(kvs_records, an_empty_key) {
 // The callback may change the database, the record that it is shown too.
 TEST_P(kvs_records, changes_during_a_walk) {
     for (int i = 0; i < 30; i++)
-        ASSERT_EQ(kvs_store(kvs, std::string_view("k" + std::to_string(i)), blob("v"), 0), 0);
+        ASSERT_EQ(put(kvs, "k" + std::to_string(i), "v"), 0);
     int i = 0;
     EXPECT_EQ(kvs_traverse(kvs,
                            [&](kvs_context *, KVS_DATA key, KVS_DATA value) {
                                EXPECT_EQ(value.text(), "v");
                                return i++ % 2 ? kvs_delete(kvs, key)
-                                              : kvs_store(kvs, key, blob(std::string(300, 'x')), 0);
+                                              : kvs_store(kvs, key, DATA_BLOB(300, 'x'), 0);
                            }),
               30);
     EXPECT_EQ(kvs_traverse_read(kvs, nullptr), 15);
@@ -155,18 +158,13 @@ TEST_P(kvs_records, changes_during_a_walk) {
     EXPECT_FALSE(kvs_nextkey(kvs, *first));
 }
 
-static std::string contents(const std::string &path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 struct kvs_opening : testing::Test {
-    std::string path = testing::TempDir() + "kvs_opening." + std::to_string(getpid());
-    ~kvs_opening() override { unlink(path.c_str()); }
+    const std::string path = test_directory() + "/kvs";
     kvs_context *open(int flags = 0, int open_flags = O_RDWR | O_CREAT) {
         return kvs_open(path.c_str(), 0, flags, open_flags, 0600);
     }
     void fill(const std::string &bytes) { std::ofstream(path) << bytes; }
+    std::string contents() const { return *file_load(path); }
 };
 
 TEST_F(kvs_opening, only_nothing_becomes_a_database) {
@@ -177,6 +175,7 @@ TEST_F(kvs_opening, only_nothing_becomes_a_database) {
         {"", true},
         {std::string(100, '\0'), true},
         {std::string(168, '\0') + "rest", true},
+        {"a\n", false}, // less than a word
         {"hello\n", false},
         {std::string(167, '\0') + "x", false},
         {std::string("KVS file\n\0", 10) + std::string(158, '\0'), false},
@@ -189,24 +188,66 @@ TEST_F(kvs_opening, only_nothing_becomes_a_database) {
         EXPECT_EQ(bool(kvs), c.opens);
         if (kvs)
             kvs_close(kvs);
-        EXPECT_EQ(contents(path).size(), c.opens ? 696 : c.before.size());
+        EXPECT_EQ(contents().size(), c.opens ? 696 : c.before.size());
     }
+}
+
+static bool directories_fail; // their flushes
+extern "C" int fsync(int fd) {
+    struct stat status;
+    if (directories_fail && fstat(fd, &status) == 0 && S_ISDIR(status.st_mode)) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_fsync, fd);
+}
+
+// Else a power failure could take the file away with all that was reported as stored.
+TEST_F(kvs_opening, a_new_file_needs_its_entry_on_disk) {
+    directories_fail = true;
+    EXPECT_EQ(open(), nullptr);
+    EXPECT_EQ(errno, EIO);
+    EXPECT_EQ(open(), nullptr); // it is no file that was there before
+    EXPECT_NE(open(KVS_TRANSIENT), nullptr);
+    directories_fail = false;
+    kvs_close(kvs_find_open(path.c_str()));
 }
 
 TEST_F(kvs_opening, damaged_headers) {
     kvs_close(open());
-    const std::string good = contents(path);
+    const std::string good = contents();
     for (size_t at : {0, 32, 36, 40}) { // magic, version, a huge hash size, spinlock
         std::string bad = good;
         bad[at + 3] ^= 0x40;
         fill(bad);
         EXPECT_EQ(open(), nullptr) << at;
-        EXPECT_EQ(contents(path), bad);
+        EXPECT_EQ(contents(), bad);
     }
     fill(good.substr(0, 695));
     EXPECT_EQ(open(), nullptr);
     EXPECT_EQ(open(0, O_WRONLY | O_CREAT), nullptr);
     EXPECT_EQ(errno, EINVAL);
+}
+
+// A value that looks like a recovery area, were it not for the place where it lies.
+TEST_F(kvs_opening, a_recovery_area_lies_on_a_word) {
+    kvs_context *kvs = open();
+    const kvs_format::record area{.next = 0,
+                                  .rec_len = 8,
+                                  .key_len = 0,
+                                  .data_len = 0,
+                                  .full_hash = 0,
+                                  .magic = kvs_format::recovery_invalid_magic};
+    std::string value(reinterpret_cast<const char *>(&area), sizeof(area));
+    ASSERT_EQ(put(kvs, "k", value + std::string(8, '\0')), 0);
+    kvs_close(kvs);
+    std::string bytes = contents();
+    const uint32_t at = bytes.find(value, 696);
+    ASSERT_EQ(at % 4, 1u);
+    memcpy(bytes.data() + kvs_format::recovery_word, &at, 4);
+    fill(bytes);
+    kvs_close(open());
+    EXPECT_EQ(contents().substr(kvs_format::recovery_word, 4), "\0\0\0\0"sv);
 }
 
 // Closing any descriptor of a file drops the locks of the process, so there is only one.
@@ -216,18 +257,22 @@ TEST_F(kvs_opening, twice_in_a_process) {
     ASSERT_EQ(kvs_chainlock(kvs, key), 0);
     EXPECT_EQ(open(), nullptr);
     EXPECT_EQ(errno, EBUSY);
-    if (fork() == 0) {
-        struct flock range {};
-        range.l_type = F_WRLCK;
-        range.l_start = 168 + 4 * (kvs_default_hash(key) % 131);
-        range.l_len = 1;
-        const int fd = ::open(path.c_str(), O_RDWR);
-        _exit(fcntl(fd, F_SETLK, &range) == 0);
-    }
-    int status;
-    wait(&status);
-    EXPECT_EQ(status, 0);
+    in_child([&] {
+        const off_t chain = 168 + 4 * (kvs_default_hash(key) % 131);
+        EXPECT_FALSE(fcntl_lock(kvs_fd(kvs), F_SETLK, chain, 1, F_WRLCK));
+    });
     EXPECT_EQ(kvs_chainunlock(kvs, key), 0);
+    kvs_close(kvs);
+}
+
+// Whoever may write into the lock directory must not lead a cache into the file of the accounts.
+TEST_F(kvs_opening, links_lead_nowhere) {
+    kvs_context *kvs = open();
+    const std::string link = path + "-link";
+    ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+    EXPECT_EQ(kvs_find_open(path.c_str()), kvs);
+    EXPECT_EQ(kvs_find_open(link.c_str()), nullptr);
+    EXPECT_EQ(kvs_open(link.c_str(), 0, 0, O_RDWR | O_CREAT, 0600), nullptr);
     kvs_close(kvs);
 }
 
@@ -239,7 +284,7 @@ TEST_F(kvs_opening, reopened_with_locks_held) {
         EXPECT_EQ(kvs_reopen(kvs), 0);
         ASSERT_EQ(in_transaction ? kvs_transaction_start(kvs) : kvs_chainlock(kvs, key), 0);
         EXPECT_EQ(kvs_reopen(kvs), -1);
-        EXPECT_EQ(kvs_store(kvs, key, blob("v"), 0), -1);
+        EXPECT_EQ(kvs_store(kvs, key, "v"sv, 0), -1);
         EXPECT_FALSE(kvs_fetch(kvs, key));
         EXPECT_NE(kvs_error(kvs), KVS_ERR_NOEXIST);
         EXPECT_EQ(kvs_close(kvs), 0);
@@ -248,16 +293,16 @@ TEST_F(kvs_opening, reopened_with_locks_held) {
 
 TEST_F(kvs_opening, read_only) {
     kvs_context *kvs = open();
-    ASSERT_EQ(kvs_store(kvs, std::string_view("k"), blob("v"), 0), 0);
+    ASSERT_EQ(put(kvs, "k", "v"), 0);
     kvs_close(kvs);
     kvs = open(0, O_RDONLY);
     ASSERT_TRUE(kvs);
-    EXPECT_EQ(text(kvs_fetch(kvs, std::string_view("k"))), "v");
+    EXPECT_EQ(text(kvs_fetch(kvs, "k"sv)), "v");
     EXPECT_EQ(kvs_lockall_read(kvs), 0);
     EXPECT_EQ(kvs_traverse_read(kvs, nullptr), 1);
     EXPECT_EQ(kvs_unlockall_read(kvs), 0);
     EXPECT_EQ(kvs_lockall(kvs), -1);
-    EXPECT_EQ(kvs_store(kvs, std::string_view("k"), blob("w"), 0), -1);
+    EXPECT_EQ(put(kvs, "k", "w"), -1);
     EXPECT_EQ(kvs_error(kvs), KVS_ERR_RDONLY);
     EXPECT_EQ(kvs_transaction_start(kvs), -1);
     kvs_close(kvs);
@@ -267,8 +312,8 @@ TEST_F(kvs_opening, locks_count) {
     kvs_context *kvs = open();
     const std::string_view key = "k";
     EXPECT_EQ(kvs_chainlock_read(kvs, key), 0);
-    EXPECT_EQ(kvs_chainlock(kvs, key), 0);            // only nests
-    EXPECT_EQ(kvs_store(kvs, key, blob("v"), 0), -1); // so nobody may write
+    EXPECT_EQ(kvs_chainlock(kvs, key), 0);        // only nests
+    EXPECT_EQ(kvs_store(kvs, key, "v"sv, 0), -1); // so nobody may write
     EXPECT_EQ(kvs_error(kvs), KVS_ERR_LOCK);
     EXPECT_EQ(kvs_lockall(kvs), -1);
     EXPECT_EQ(kvs_transaction_start(kvs), -1);
@@ -276,7 +321,7 @@ TEST_F(kvs_opening, locks_count) {
     EXPECT_EQ(kvs_chainunlock_read(kvs, key), 0);
     EXPECT_EQ(kvs_chainunlock(kvs, key), -1);
     EXPECT_EQ(kvs_lockall(kvs), 0);
-    EXPECT_EQ(kvs_store(kvs, key, blob("v"), 0), 0);
+    EXPECT_EQ(kvs_store(kvs, key, "v"sv, 0), 0);
     EXPECT_EQ(kvs_unlockall(kvs), 0);
     kvs_close(kvs);
 }
@@ -285,9 +330,9 @@ TEST_F(kvs_opening, locks_count) {
 TEST_F(kvs_opening, damage_is_found) {
     kvs_context *kvs = open();
     for (int i = 0; i < 50; i++)
-        ASSERT_EQ(kvs_store(kvs, std::string_view("key" + std::to_string(i)), blob("value"), 0), 0);
+        ASSERT_EQ(put(kvs, "key" + std::to_string(i), "value"), 0);
     kvs_close(kvs);
-    const std::string good = contents(path);
+    const std::string good = contents();
     std::mt19937 random(1);
     for (int i = 0; i < 300; i++) {
         std::string bad = good;
@@ -300,9 +345,10 @@ TEST_F(kvs_opening, damage_is_found) {
         kvs_check(kvs);
         kvs_traverse_read(kvs, nullptr);
         for (int k = 0; k < 50; k++) {
-            kvs_fetch(kvs, std::string_view("key" + std::to_string(k)));
-            kvs_store(kvs, std::string_view("key" + std::to_string(k)), blob("longer value"), 0);
-            kvs_delete(kvs, std::string_view("key" + std::to_string(k)));
+            const std::string key = "key" + std::to_string(k);
+            kvs_fetch(kvs, std::string_view(key));
+            put(kvs, key, "longer value");
+            kvs_delete(kvs, std::string_view(key));
         }
         kvs_close(kvs);
     }

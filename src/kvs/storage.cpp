@@ -1,5 +1,7 @@
 #include "kvs/storage.h"
 
+#include "base/system.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdarg>
@@ -15,9 +17,8 @@ using namespace kvs_format;
 static void log_va(kvs_report &report, kvs_debug_level level, const char *format, va_list args) {
     if (!report.log_ctx.log_fn)
         return;
-    int saved = errno;
+    const int saved = errno;
     char text[1024];
-    errno = saved; // the format may hold strerror
     if (vsnprintf(text, sizeof(text), format, args) >= 0)
         report.log_ctx.log_fn(report.owner, level, text);
     errno = saved;
@@ -123,9 +124,7 @@ void kvs_file::refresh() {
 static ssize_t pread_all(int fd, void *to, size_t len, uint64_t at) {
     size_t done = 0;
     while (done < len) {
-        ssize_t got = pread(fd, static_cast<char *>(to) + done, len - done, at + done);
-        if (got < 0 && errno == EINTR)
-            continue;
+        const ssize_t got = sys_pread(fd, static_cast<char *>(to) + done, len - done, at + done);
         if (got < 0)
             return -1;
         if (got == 0)
@@ -170,9 +169,8 @@ void kvs_file::write(uint64_t at, const void *from, size_t len) {
     need(at + len);
     size_t done = 0;
     for (bool again = false; done < len;) {
-        ssize_t put = pwrite(fd, static_cast<const char *>(from) + done, len - done, at + done);
-        if (put < 0 && errno == EINTR)
-            continue;
+        const ssize_t put =
+            sys_pwrite(fd, static_cast<const char *>(from) + done, len - done, at + done);
         if (put < 0)
             report.fail(KVS_ERR_IO, KVS_DEBUG_FATAL, "kvs_write failed at %llu len=%zu (%s)\n",
                         (unsigned long long)at, len, strerror(errno));
@@ -195,9 +193,9 @@ void kvs_file::grow(uint64_t size, uint8_t fill) {
     const std::vector<uint8_t> pad(std::min<uint64_t>(size - old, 1 << 20), fill);
     int zeros = 0;
     for (uint64_t at = old; at < size;) {
-        size_t len = std::min<uint64_t>(size - at, pad.size());
-        ssize_t put = pwrite(fd, pad.data(), len, at);
-        if ((put < 0 && errno == EINTR) || (put == 0 && ++zeros == 1))
+        const size_t len = std::min<uint64_t>(size - at, pad.size());
+        const ssize_t put = sys_pwrite(fd, pad.data(), len, at);
+        if (put == 0 && ++zeros == 1)
             continue;
         if (put <= 0) {
             int why = put < 0 ? errno : ENOSPC;

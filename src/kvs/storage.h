@@ -4,11 +4,9 @@
 
 #include "base/secret.h"
 #include "kvs/format.h"
-#include "kvs/kvs.h"
+#include "kvs/kvs_more.h"
 
-#include <cstring>
 #include <map>
-#include <memory>
 
 // A step failed. The reason is in the handle, the message is in its log. Never leaves the engine.
 struct kvs_failure {};

@@ -80,7 +80,7 @@ void around(uint64_t from, uint64_t to, uint64_t hole, uint64_t hole_end, F &&f)
 static recovery_area find_area(kvs_context &kvs) {
     kvs_storage &file = *kvs.file;
     const uint32_t off = file.word(recovery_word);
-    if (off < kvs.data_start() || uint64_t(off) + sizeof(record) > file.size())
+    if (off % 4 != 0 || off < kvs.data_start() || uint64_t(off) + sizeof(record) > file.size())
         return {};
     const recovery_area area{off, file.record(off)};
     const record &rec = area.rec;
@@ -285,21 +285,19 @@ int kvs_transaction_start(kvs_context *kvs) {
                       "kvs_transaction_start: cannot start a transaction within a traverse\n");
     if (kvs_transaction_lock(*kvs, F_WRLCK) != 0)
         return -1;
-    int result = -1;
     if (kvs_brlock(*kvs, region_start, F_RDLCK, F_SETLKW, false, 0) != 0) {
-        refuse(KVS_ERR_LOCK, "kvs_transaction_start: failed to get hash locks\n");
-    } else {
-        result = kvs_result([&] {
-            kvs->file->refresh();
-            kvs->transaction = std::make_unique<kvs_transaction>(*kvs);
-            report.broken = false;
-        });
-        if (result != 0)
-            kvs_brlock(*kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
-    }
-    if (result != 0)
         kvs_transaction_unlock(*kvs);
-    return result;
+        return refuse(KVS_ERR_LOCK, "kvs_transaction_start: failed to get hash locks\n");
+    }
+    const int result = kvs_result([&] { kvs->file->refresh(); });
+    if (result != 0) {
+        kvs_brlock(*kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+        kvs_transaction_unlock(*kvs);
+        return result;
+    }
+    kvs->transaction = std::make_unique<kvs_transaction>(*kvs);
+    report.broken = false;
+    return 0;
 }
 
 // --- commit ---
@@ -344,13 +342,18 @@ static saved_bytes save_old(kvs_context &kvs, const recovery_area &area) {
     return saved;
 }
 
-// A commit that was killed before its last flush is in the file, but may not be on disk: after a
-// power failure its area would lead back. `data_len` tells.
-static void settle(kvs_context &kvs, const recovery_area &area) {
-    if (!area || area.rec.data_len == 0)
-        return;
+// From the flush on, what is in the file stays. That it was done is told by `data_len` 0.
+static void disarm(kvs_context &kvs, const recovery_area &area) {
     kvs.file->set_word(area.off + magic_at, recovery_invalid_magic);
     kvs.file->flush();
+    kvs_result([&] { kvs.file->set_word(area.off + data_len_at, 0); });
+}
+
+// A commit that was killed before its last flush is in the file, but may not be on disk: after a
+// power failure its area would lead back.
+static void settle(kvs_context &kvs, const recovery_area &area) {
+    if (area.rec.data_len != 0)
+        disarm(kvs, area);
 }
 
 // Saves the old bytes in the area that is there and arms the file. False when they do not fit: then
@@ -362,14 +365,14 @@ static bool arm_old_area(kvs_context &kvs, const recovery_area &area) {
     const bool fits = saved.size() + 4 <= area.rec.rec_len;
     if (!fits)
         saved.clear();
-    record rec{0, area.rec.rec_len,      uint32_t(transaction.pages.old_size), 0,
-               0, recovery_invalid_magic};
+    record rec = area.rec;
+    rec.key_len = transaction.pages.old_size;
+    rec.magic = recovery_invalid_magic;
     const DATA_BLOB &bytes = saved.finish(rec);
     kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery data\n",
                     [&] { file.write(area.off, bytes.data(), bytes.size()); });
     file.flush();
-    transaction.area = area.off;
-    transaction.armed = true;
+    transaction.armed_area = area.off;
     kvs.report.step("kvs_transaction_setup_recovery: failed to write recovery magic\n",
                     [&] { file.set_word(area.off + magic_at, recovery_magic); });
     file.flush();
@@ -405,8 +408,7 @@ static void arm_new_area(kvs_context &kvs, const recovery_area &old) {
         file.set_word(off + whole - 4, whole);
     });
     file.flush();
-    transaction.area = off;
-    transaction.armed = true;
+    transaction.armed_area = off;
     kvs.report.step("kvs_recovery_allocate: failed to write recovery head\n", [&] {
         file.set_word(recovery_word, off);
         if (pages.pages.contains(0))
@@ -462,6 +464,7 @@ static void finish(kvs_context &kvs) {
     kvs.transaction.reset();
     kvs.chains.clear();
     kvs.allrecord_count = kvs.allrecord_type = 0;
+    kvs.key_cursor.off = 0; // its lock goes with that of the region
     if (open_lock_taken)
         kvs_brlock(kvs, open_lock, F_UNLCK, F_SETLKW, false, 1);
     kvs_brlock(kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
@@ -473,8 +476,8 @@ static int abandon(kvs_context &kvs) {
     const KVS_ERROR why = kvs.report.ecode;
     const kvs_transaction &transaction = *kvs.transaction;
     const int result = kvs_result([&] {
-        if (transaction.armed) {
-            kvs.file->set_word(transaction.area + magic_at, recovery_magic);
+        if (transaction.armed_area != 0) {
+            kvs.file->set_word(transaction.armed_area + magic_at, recovery_magic);
             recover(kvs);
         }
         if (transaction.open_lock_taken && kvs.file->size() > transaction.pages.old_size)
@@ -500,7 +503,6 @@ static void prepare(kvs_context &kvs) {
     if (!(kvs.flags & KVS_NOSYNC))
         kvs.report.step("kvs_transaction_prepare_commit: failed to setup recovery data\n",
                         [&] { arm(kvs); });
-    kvs.transaction->prepared = true;
     kvs.transaction->pages.frozen = true;
 }
 
@@ -515,7 +517,7 @@ int kvs_transaction_prepare_commit(kvs_context *kvs) {
         kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_prepare_commit: no transaction\n");
         return -1;
     }
-    if (kvs->transaction->prepared)
+    if (kvs->transaction->pages.frozen)
         return refuse(KVS_ERR_EINVAL,
                       "kvs_transaction_prepare_commit: transaction already prepared\n");
     if (kvs->report.broken)
@@ -540,10 +542,7 @@ static void write_commit(kvs_context &kvs) {
     kvs.report.step("kvs_transaction_commit: write failed during commit\n",
                     [&] { write_pages(kvs, area); });
     file.flush();
-    file.set_word(area.off + magic_at, recovery_invalid_magic);
-    file.flush();
-    // The commit has succeeded. This tells the next one that the last flush was done.
-    kvs_result([&] { file.set_word(area.off + data_len_at, 0); });
+    disarm(kvs, area);
 }
 
 int kvs_transaction_commit(kvs_context *kvs) {
@@ -563,16 +562,12 @@ int kvs_transaction_commit(kvs_context *kvs) {
     }
     if (kvs->transaction->pages.pages.empty()) {
         // Nothing to write; but what it found, and left as it was, must stay.
-        const int result = kvs->flags & KVS_NOSYNC ? 0 : kvs_result([&] {
-            const recovery_area area = find_area(*kvs);
-            settle(*kvs, area);
-            if (area.rec.data_len != 0)
-                kvs->file->set_word(area.off + data_len_at, 0);
-        });
+        const int result =
+            kvs->flags & KVS_NOSYNC ? 0 : kvs_result([&] { settle(*kvs, find_area(*kvs)); });
         finish(*kvs);
         return result;
     }
-    if (!kvs->transaction->prepared && kvs_transaction_prepare_commit(kvs) != 0)
+    if (!kvs->transaction->pages.frozen && kvs_transaction_prepare_commit(kvs) != 0)
         return -1;
     const bool grown = kvs->transaction->pages.size() > kvs->transaction->pages.old_size;
     if (kvs_result([&] { write_commit(*kvs); }) != 0) {

@@ -1,12 +1,13 @@
 #include "kvs/engine.h"
 
+#include "base/testing.h"
+
 #include <algorithm>
 #include <climits>
-#include <gtest/gtest.h>
 #include <random>
 #include <set>
-#include <sys/wait.h>
-#include <unistd.h>
+
+using namespace std::literals;
 
 using contents = std::map<std::string, std::string>;
 
@@ -177,7 +178,7 @@ static const commit_case commits[] = {
      [](kvs_context *kvs) {
          for (int i = 0; i < 100; i++)
              put(kvs, "more" + std::to_string(i), std::string(500, 'm'));
-         kvs_delete(kvs, std::string_view("key7"));
+         kvs_delete(kvs, "key7"sv);
      }},
 };
 
@@ -336,11 +337,33 @@ TEST(kvs_commit, the_area_keeps_its_last_word) {
 
 struct kvs_processes : testing::Test {
     // Where flushing costs nothing: here only processes die.
-    std::string path = (access("/dev/shm", W_OK) == 0 ? "/dev/shm/" : testing::TempDir()) +
-                       "kvs_processes." + std::to_string(getpid());
-    ~kvs_processes() override { unlink(path.c_str()); }
-    kvs_context *open() { return kvs_open(path.c_str(), 7, 0, O_RDWR | O_CREAT, 0600); }
+    const std::string path =
+        test_directory(access("/dev/shm", W_OK) == 0 ? "/dev/shm" : testing::TempDir()) + "/kvs";
+    kvs_context *open(int hash_size = 7) {
+        return kvs_open(path.c_str(), hash_size, 0, O_RDWR | O_CREAT, 0600);
+    }
 };
+
+// The locks of a transaction end with it, and those of a cursor with them: what it stood on may be
+// gone.
+TEST_F(kvs_processes, a_cursor_looks_again_after_a_transaction) {
+    kvs_context *kvs = open(1);
+    for (const char *key : {"c", "b", "a"})
+        put(kvs, key, "v");
+    const auto first = kvs_firstkey(kvs);
+    ASSERT_EQ(first, DATA_BLOB{'a'});
+    ASSERT_EQ(kvs_transaction_start(kvs), 0);
+    put(kvs, "c", "w");
+    ASSERT_EQ(kvs_transaction_commit(kvs), 0);
+    in_child([&] {
+        kvs_close(kvs);
+        kvs = open();
+        EXPECT_EQ(kvs_delete(kvs, "a"sv), 0);
+        EXPECT_EQ(kvs_delete(kvs, "b"sv), 0);
+    });
+    EXPECT_FALSE(kvs_nextkey(kvs, *first));
+    kvs_close(kvs);
+}
 
 // Money moves between accounts. Whoever is killed, and whenever, nobody ever sees a wrong sum.
 TEST_F(kvs_processes, killed_during_commits) {

@@ -28,14 +28,26 @@ class transaction_lock_guard {
     const bool taken;
 };
 
-class counted {
-  public:
-    explicit counted(int &count) : count(++count) {}
-    counted(const counted &) = delete;
-    ~counted() { count--; }
+// While it lives, the handle lets nobody write.
+struct read_only_walk {
+    explicit read_only_walk(kvs_context &kvs) : kvs(kvs) { kvs.traverse_read++; }
+    read_only_walk(const read_only_walk &) = delete;
+    ~read_only_walk() { kvs.traverse_read--; }
 
-  private:
-    int &count;
+    kvs_context &kvs;
+};
+
+// While it lives, deleted records stay in their chains.
+struct writing_walk {
+    explicit writing_walk(kvs_context &kvs) : kvs(kvs) { kvs.walks.push_back(&cursor); }
+    writing_walk(const writing_walk &) = delete;
+    ~writing_walk() {
+        kvs_unlock_record(kvs, cursor.off);
+        std::erase(kvs.walks, &cursor);
+    }
+
+    kvs_context &kvs;
+    kvs_cursor cursor{0, 0, F_WRLCK};
 };
 
 } // namespace
@@ -55,44 +67,43 @@ static int next_chain(kvs_context &kvs, int chain) {
     return chain;
 }
 
-// Moves the cursor to the next live record and locks that, and its chain, which stays locked. None
-// at the end.
+// Moves the cursor to the next live record of its chain, which is locked, and locks the record.
+// None at the end. Dead records on the way go, when the lock allows it.
+static kvs_place next_in_chain(kvs_context &kvs, kvs_cursor &cursor) {
+    if (cursor.off == 0) {
+        cursor.off = kvs.data().word(chain_word(cursor.chain));
+    } else {
+        if (kvs_unlock_record(kvs, cursor.off) != 0)
+            throw kvs_failure();
+        cursor.off = kvs_rec_read(kvs, cursor.off).next;
+    }
+    for (uint64_t steps = 0; cursor.off != 0; steps++) {
+        kvs_check_steps(kvs, steps);
+        const kvs_place place{cursor.off, 0, kvs_rec_read(kvs, cursor.off)};
+        if (place.rec.next == place.off)
+            kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL, "kvs_next_lock: loop detected.\n");
+        if (place.rec.magic != dead_magic) {
+            if (kvs_lock_record(kvs, place.off) != 0)
+                throw kvs_failure();
+            return place;
+        }
+        cursor.off = place.rec.next;
+        if (cursor.type == F_WRLCK)
+            kvs_remove(kvs, cursor.chain, place.off);
+    }
+    return {};
+}
+
+// The same over all chains. That of the record stays locked.
 static kvs_place kvs_next_lock(kvs_context &kvs, kvs_cursor &cursor) {
-    const bool may_remove = cursor.type == F_WRLCK;
-    bool want_next = cursor.off != 0;
     for (; cursor.chain < int(kvs.hash_size); cursor.chain++) {
         if (cursor.off == 0 && (cursor.chain = next_chain(kvs, cursor.chain)) == int(kvs.hash_size))
             break;
         if (kvs_lock(kvs, cursor.chain, cursor.type) != 0)
             throw kvs_failure();
         try {
-            if (cursor.off == 0)
-                cursor.off = kvs.data().word(chain_word(cursor.chain));
-            else if (kvs_unlock_record(kvs, cursor.off) != 0)
-                throw kvs_failure();
-            if (want_next)
-                cursor.off = kvs_rec_read(kvs, cursor.off).next;
-            want_next = false;
-            for (uint64_t steps = 0; cursor.off != 0; steps++) {
-                kvs_check_steps(kvs, steps);
-                const kvs_place place{cursor.off, 0, kvs_rec_read(kvs, cursor.off)};
-                if (place.rec.next == place.off)
-                    kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
-                                    "kvs_next_lock: loop detected.\n");
-                if (place.rec.magic != dead_magic) {
-                    if (kvs_lock_record(kvs, place.off) != 0)
-                        throw kvs_failure();
-                    return place;
-                }
-                cursor.off = place.rec.next;
-                if (may_remove)
-                    kvs_each_in_chain(kvs, cursor.chain, [&](const kvs_place &dead) {
-                        if (dead.off != place.off)
-                            return false;
-                        kvs_do_delete(kvs, dead);
-                        return true;
-                    });
-            }
+            if (const kvs_place found = next_in_chain(kvs, cursor))
+                return found;
         } catch (const kvs_failure &) {
             cursor.off = 0;
             if (kvs_unlock(kvs, cursor.chain, cursor.type) != 0)
@@ -112,26 +123,15 @@ int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
     int count = 0;
     const int result = kvs_result([&] {
         transaction_lock_guard lock(*kvs, F_WRLCK);
-        counted running(kvs->traverse_write);
-        kvs_cursor cursor{0, 0, F_WRLCK};
-        kvs->walks.push_back(&cursor);
-        struct leave {
-            kvs_context &kvs;
-            kvs_cursor &cursor;
-            ~leave() {
-                kvs_unlock_record(kvs, cursor.off);
-                kvs.walks.erase(std::find(kvs.walks.begin(), kvs.walks.end(), &cursor));
-            }
-        } leave{*kvs, cursor};
-
-        while (const kvs_place place = kvs_next_lock(*kvs, cursor)) {
+        writing_walk walk(*kvs);
+        while (const kvs_place place = kvs_next_lock(*kvs, walk.cursor)) {
             count++;
             const size_t key_len = place.rec.key_len, data_len = place.rec.data_len;
             secret bytes(key_len + data_len);
             const int read = kvs_result([&] {
                 kvs->data().read(place.off + sizeof(record), bytes.data(), key_len + data_len);
             });
-            if (kvs_unlock(*kvs, cursor.chain, cursor.type) != 0 || read != 0)
+            if (kvs_unlock(*kvs, walk.cursor.chain, F_WRLCK) != 0 || read != 0)
                 throw kvs_failure();
             if (fn && fn(kvs, {bytes.data(), key_len}, {bytes.data() + key_len, data_len}) != 0)
                 return;
@@ -140,17 +140,19 @@ int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn) {
     return result == 0 ? count : -1;
 }
 
+namespace {
+
 // Holds some neighbouring chains for reading, with one file lock for all.
-class chains_guard {
+class chains_read_guard {
   public:
-    chains_guard(kvs_context &kvs, int first, int count)
+    chains_read_guard(kvs_context &kvs, int first, int count)
         : kvs(kvs), offset(chain_lock(first)), len(4 * uint64_t(count)),
           covered(kvs.allrecord_count || kvs.transaction) {
         if (!covered && kvs_brlock(kvs, offset, F_RDLCK, F_SETLKW, false, len) != 0)
             throw kvs_failure();
     }
-    chains_guard(const chains_guard &) = delete;
-    ~chains_guard() {
+    chains_read_guard(const chains_read_guard &) = delete;
+    ~chains_read_guard() {
         if (!covered)
             kvs_brlock(kvs, offset, F_UNLCK, F_SETLKW, false, len);
     }
@@ -161,20 +163,25 @@ class chains_guard {
     const bool covered;
 };
 
-namespace {
-
 struct copied_records {
     std::vector<record> headers;
-    std::vector<uint8_t> bytes; // key and value of each
+    secret bytes = secret(size_t{4096}); // key and value of each, and room for more
+    size_t used = 0;
 
+    void clear() {
+        headers.clear();
+        used = 0;
+    }
     void add_chain(kvs_context &kvs, int chain) {
         kvs_each_in_chain(kvs, chain, [&](const kvs_place &place) {
             if (place.rec.magic == dead_magic)
                 return false;
             headers.push_back(place.rec);
             const size_t len = size_t(place.rec.key_len) + place.rec.data_len;
-            kvs_parse_data(kvs.data(), place.off + sizeof(record), len,
-                           [&](const uint8_t *at) { bytes.insert(bytes.end(), at, at + len); });
+            if (used + len > bytes.size())
+                bytes.resize(2 * (used + len));
+            kvs.data().read(place.off + sizeof(record), bytes.data() + used, len);
+            used += len;
             return false;
         });
     }
@@ -190,20 +197,19 @@ int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn) {
     int count = 0;
     const int result = kvs_result([&] {
         transaction_lock_guard lock(*kvs, F_RDLCK);
-        counted running(kvs->traverse_read);
+        read_only_walk walk(*kvs);
         const int chains = kvs->hash_size;
         copied_records copied;
         for (int chain = 0, run = 1; (chain = next_chain(*kvs, chain)) < chains;) {
-            copied.headers.clear();
-            copied.bytes.clear();
+            copied.clear();
             if (kvs->chains.empty()) {
                 run = std::min(run, chains - chain);
-                chains_guard held(*kvs, chain, run);
+                chains_read_guard held(*kvs, chain, run);
                 for (int end = chain + run; chain < end; chain++)
                     copied.add_chain(*kvs, chain);
-                run = copied.bytes.size() < small   ? run * 2
-                      : copied.bytes.size() > large ? std::max(run / 2, 1)
-                                                    : run;
+                run = copied.used < small   ? run * 2
+                      : copied.used > large ? std::max(run / 2, 1)
+                                            : run;
             } else {
                 kvs_chain_guard held(*kvs, chain, F_RDLCK);
                 copied.add_chain(*kvs, chain++);

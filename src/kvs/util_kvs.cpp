@@ -3,6 +3,7 @@
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/signals.h"
+#include "kvs/kvs_more.h"
 
 #include <algorithm>
 #include <cstring>
@@ -63,9 +64,7 @@ static void kvs_wrap_log(kvs_context *kvs, kvs_debug_level level, const char *me
 // Never destroyed: files are also closed at the very end of the process.
 static auto &wraps = *new std::vector<kvs_wrap *>;
 
-kvs_wrap::kvs_wrap(kvs_context *kvs, const char *name) : kvs(kvs), name(name) {
-    wraps.push_back(this);
-}
+kvs_wrap::kvs_wrap(kvs_context *kvs) : kvs(kvs) { wraps.push_back(this); }
 
 kvs_wrap::~kvs_wrap() {
     std::erase(wraps, this);
@@ -73,16 +72,15 @@ kvs_wrap::~kvs_wrap() {
 }
 
 kvs_wrap *kvs_wrap_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                        int open_flags, mode_t mode, const kvs_logging_context *log_ctx) {
+                        int open_flags, mode_t mode) {
     if (kvs_context *open = kvs_find_open(name))
         for (kvs_wrap *wrap : wraps)
             if (wrap->kvs == open)
                 return hmem_reference(mem_ctx, wrap);
     const kvs_logging_context log{kvs_wrap_log};
-    kvs_context *kvs =
-        kvs_open_ex(name, configured_hash_size(name, hash_size), configured_flags(kvs_flags),
-                    open_flags, mode, log_ctx ? log_ctx : &log, nullptr);
-    return kvs ? hmem_make<kvs_wrap>(mem_ctx, kvs, name) : nullptr;
+    kvs_context *kvs = kvs_open_ex(name, configured_hash_size(name, hash_size),
+                                   configured_flags(kvs_flags), open_flags, mode, &log, nullptr);
+    return kvs ? hmem_make<kvs_wrap>(mem_ctx, kvs) : nullptr;
 }
 
 // --- keys from strings ---

@@ -50,17 +50,16 @@ kvs_context *kvs_open_log(const char *name, int hash_size, int kvs_flags, int op
                           mode_t mode);
 
 // One handle for a file, shared by all who open it, whatever path they use; it closes with its last
-// holder. Flags, mode and log of a later open are ignored.
+// holder. Flags and mode of a later open are ignored.
 struct kvs_wrap {
-    kvs_context *kvs;
-    std::string name;
+    kvs_context *const kvs;
 
-    kvs_wrap(kvs_context *kvs, const char *name);
+    explicit kvs_wrap(kvs_context *kvs);
     kvs_wrap(const kvs_wrap &) = delete;
     ~kvs_wrap();
 };
 kvs_wrap *kvs_wrap_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                        int open_flags, mode_t mode, const kvs_logging_context *log_ctx = nullptr);
+                        int open_flags, mode_t mode);
 
 std::optional<DATA_BLOB> kvs_fetch_bystring(kvs_context *kvs, const char *keystr);
 int kvs_store_bystring(kvs_context *kvs, const char *keystr, KVS_DATA value, int mode);

@@ -1,11 +1,11 @@
 #include "kvs/util_kvs.h"
 
+#include "base/testing.h"
 #include "kvs/pack.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
+
+using namespace std::literals;
 
 TEST(pack, layout) {
     uint8_t buf[7]{};
@@ -52,17 +52,14 @@ TEST(pack, short_buffers) {
 }
 
 struct util_kvs : testing::Test {
-    std::string path = testing::TempDir() + "util_kvs." + std::to_string(getpid());
-    ~util_kvs() override { unlink(path.c_str()); }
+    const std::string directory = test_directory(), path = directory + "/kvs";
 };
 
 TEST_F(util_kvs, a_handle_is_shared) {
     HMEM_CTX *a = hmem_new(nullptr), *b = hmem_new(nullptr);
     kvs_wrap *first = kvs_wrap_open(a, path.c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
     ASSERT_TRUE(first);
-    EXPECT_EQ(
-        kvs_wrap_open(b, (testing::TempDir() + "./" + path.substr(5)).c_str(), 0, 0, O_RDWR, 0600),
-        first);
+    EXPECT_EQ(kvs_wrap_open(b, (directory + "/./kvs").c_str(), 0, 0, O_RDWR, 0600), first);
     hmem_free(a);
     EXPECT_EQ(kvs_find_open(path.c_str()), first->kvs);
     hmem_free(b);
@@ -77,7 +74,7 @@ TEST_F(util_kvs, counters) {
     EXPECT_TRUE(kvs_change_uint32_atomic(kvs, "n", old, 1));
     EXPECT_EQ(old, 1001u);
     EXPECT_EQ(kvs_fetch_int32(kvs, "n"), 1002);
-    EXPECT_EQ(kvs_trans_store_bystring(kvs, "n", std::string_view("abc"), 0), 0);
+    EXPECT_EQ(kvs_trans_store_bystring(kvs, "n", "abc"sv, 0), 0);
     EXPECT_FALSE(kvs_change_uint32_atomic(kvs, "n", old, 1));
     EXPECT_EQ(kvs_fetch_int32(kvs, "n"), -1);
     kvs_close(kvs);
