@@ -197,7 +197,9 @@ std::optional<xdir_message> xdir_msg_copy(const xdir_message &msg); // none for 
 int xdir_msg_element_compare(const xdir_message_element &a, const xdir_message_element &b);
 int xdir_msg_element_compare_name(const xdir_message_element &a, const xdir_message_element &b);
 void xdir_msg_sort_elements(xdir_message &msg);
-// Sorted, with one element for each name.
+// Makes one element of those that have the same name.
+void xdir_msg_merge_elements(xdir_message &msg);
+// Merged and sorted.
 std::optional<xdir_message> xdir_msg_canonicalize(const xdir_message &msg);
 // The modification that turns `from` into `to`.
 std::optional<xdir_message> xdir_msg_diff(xdir_context &context, const xdir_message &from,

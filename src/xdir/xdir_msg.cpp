@@ -177,21 +177,23 @@ void xdir_msg_sort_elements(xdir_message &msg) {
                      [](auto &a, auto &b) { return xdir_msg_element_compare_name(a, b) < 0; });
 }
 
-std::optional<xdir_message> xdir_msg_canonicalize(const xdir_message &msg) {
-    auto sorted = xdir_msg_copy(msg);
-    if (!sorted)
-        return std::nullopt;
-    xdir_msg_sort_elements(*sorted);
-    std::vector<xdir_message_element> merged;
-    for (xdir_message_element &element : sorted->elements) {
-        if (merged.empty() || xdir_msg_element_compare_name(merged.back(), element) != 0)
-            merged.push_back(std::move(element));
-        else
+void xdir_msg_merge_elements(xdir_message &msg) {
+    for (xdir_message_element &element : std::exchange(msg.elements, {})) {
+        if (xdir_message_element *first = xdir_msg_find_element(msg, element.name))
             std::move(element.values.begin(), element.values.end(),
-                      std::back_inserter(merged.back().values));
+                      std::back_inserter(first->values));
+        else
+            msg.elements.push_back(std::move(element));
     }
-    sorted->elements = std::move(merged);
-    return sorted;
+}
+
+std::optional<xdir_message> xdir_msg_canonicalize(const xdir_message &msg) {
+    auto copy = xdir_msg_copy(msg);
+    if (copy) {
+        xdir_msg_merge_elements(*copy);
+        xdir_msg_sort_elements(*copy);
+    }
+    return copy;
 }
 
 std::optional<xdir_message> xdir_msg_diff(xdir_context &, const xdir_message &from,

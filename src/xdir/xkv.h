@@ -66,7 +66,6 @@ int xkv_unpack_data(xdir_context &context, std::span<const uint8_t> data, xdir_m
 
 // Without the zero byte that ends it in the file. None: the name cannot be folded.
 std::optional<std::string> xkv_key(xdir_context &context, const xdir_dn &dn);
-int xkv_last_error(xdir_module &module); // the engine's, as an xdir_code
 
 // 1: found, 0: there is no such record, -1: it cannot be read.
 int xkv_search_dn1(xdir_module &module, const xdir_dn &dn, xdir_message &msg);
@@ -77,13 +76,6 @@ int xkv_store(xdir_module &module, const xdir_message &msg, int mode,
               const DATA_BLOB *old = nullptr);
 int xkv_delete_noindex(xdir_module &module, const xdir_dn &dn);
 
-int xkv_check_special_dn(xdir_module &module, const xdir_message &msg);
-int xkv_add_internal(xdir_module &module, const xdir_message &msg);
-int xkv_modify_internal(xdir_module &module, const xdir_message &msg);
-int xkv_delete_internal(xdir_module &module, const xdir_dn &dn);
-int xkv_modified(xdir_module &module, const xdir_dn &dn); // follows every successful change
-int xkv_increase_sequence_number(xdir_module &module);
-
 int xkv_start_trans(xdir_module &module);
 int xkv_end_trans(xdir_module &module);
 int xkv_del_trans(xdir_module &module);
@@ -91,7 +83,6 @@ int xkv_del_trans(xdir_module &module);
 // ---- Searching ----
 
 int xkv_search(xdir_module &module, struct xdir_request &request);
-int xkv_filter_attrs(xdir_message &msg, const xdir_attr_list &attrs);
 int xkv_add_attr_results(xdir_module &module, const xdir_message &msg, const xdir_attr_list &attrs,
                          std::vector<xdir_message> &results);
 // Hands a record to the request's callback if it answers the search.

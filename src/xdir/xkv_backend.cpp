@@ -8,7 +8,7 @@
 
 // ---- Records in the file ----
 
-int xkv_last_error(xdir_module &module) {
+static int xkv_last_error(xdir_module &module) {
     static constexpr int codes[] = {
         XDIR_SUCCESS,                    // KVS_SUCCESS
         XDIR_OPERATIONS_ERROR,           // KVS_ERR_CORRUPT
@@ -55,78 +55,6 @@ int xkv_delete_noindex(xdir_module &module, const xdir_dn &dn) {
                                                                         : xkv_last_error(module);
 }
 
-// ---- After a change ----
-
-static bool is_special(const xdir_dn &dn, std::string_view name) {
-    return xdir_dn_is_special(dn) && xdir_dn_check_special(dn, name);
-}
-
-int xkv_increase_sequence_number(xdir_module &module) {
-    xkv_private &connection = xkv(module);
-    xdir_message msg{
-        xdir_dn_explode("@BASEINFO"),
-        {{XDIR_FLAG_REPLACE, "sequenceNumber", {std::to_string(connection.sequence_number + 1)}},
-         {XDIR_FLAG_REPLACE, "whenChanged", {xdir_timestring(time(nullptr)).value()}}}};
-    int code = xkv_modify_internal(module, msg);
-    if (code == XDIR_SUCCESS)
-        ++connection.sequence_number;
-    return code;
-}
-
-int xkv_modified(xdir_module &module, const xdir_dn &dn) {
-    int code = XDIR_SUCCESS;
-    if (is_special(dn, "@INDEXLIST") || is_special(dn, "@ATTRIBUTES"))
-        code = xkv_reindex(module);
-    else if (is_special(dn, "@SUBCLASSES"))
-        code = xkv_cache_reload(module);
-    if (code == XDIR_SUCCESS && !is_special(dn, "@BASEINFO"))
-        code = xkv_increase_sequence_number(module);
-    return code;
-}
-
-// ---- Add and delete ----
-
-int xkv_check_special_dn(xdir_module &module, const xdir_message &msg) {
-    if (!is_special(*msg.dn, "@ATTRIBUTES"))
-        return XDIR_SUCCESS;
-    for (const xdir_message_element &element : msg.elements)
-        for (const xdir_val &value : element.values)
-            if (xkv_check_at_attributes_values(value) != 0) {
-                xdir_set_errstring(module.context,
-                                   "Invalid attribute value in an @ATTRIBUTES entry");
-                return XDIR_INVALID_ATTRIBUTE_SYNTAX;
-            }
-    return XDIR_SUCCESS;
-}
-
-// Every write needs valid rules, except the one that can mend them.
-static bool load_rules(xdir_module &module, const xdir_dn &dn) {
-    return xkv_cache_load(module) == 0 || is_special(dn, "@ATTRIBUTES");
-}
-
-int xkv_add_internal(xdir_module &module, const xdir_message &msg) {
-    if (int code = xkv_check_special_dn(module, msg))
-        return code;
-    if (!load_rules(module, *msg.dn))
-        return XDIR_OPERATIONS_ERROR;
-    int code = xkv_store(module, msg, KVS_INSERT);
-    if (code == XDIR_ENTRY_ALREADY_EXISTS)
-        xdir_asprintf_errstring(module.context, "Entry %s already exists",
-                                xdir_dn_linearize(*msg.dn).value_or("").c_str());
-    if (code != XDIR_SUCCESS)
-        return code;
-    return xkv_modified(module, *msg.dn) == 0 ? XDIR_SUCCESS : XDIR_OPERATIONS_ERROR;
-}
-
-int xkv_delete_internal(xdir_module &module, const xdir_dn &dn) {
-    xdir_message msg;
-    if (xkv_search_dn1(module, dn, msg) != 1 || xkv_delete_noindex(module, dn) != XDIR_SUCCESS)
-        return XDIR_NO_SUCH_OBJECT;
-    if (xkv_index_del(module, msg) != 0 || xkv_modified(module, dn) != 0)
-        return XDIR_OPERATIONS_ERROR;
-    return XDIR_SUCCESS;
-}
-
 // ---- Modify ----
 
 // Removes every element of that name.
@@ -164,18 +92,19 @@ static int delete_values(xdir_context &context, xdir_message &record,
                    ? XDIR_SUCCESS
                    : no_such("No such attribute: %s for delete on %s");
     xdir_compare_fn compare = xdir_attrib_handler(context, change.name).comparison;
+    std::vector<xdir_val> none;
     for (const xdir_val &value : change.values) {
         xdir_message_element *element = xdir_msg_find_element(record, change.name);
+        std::vector<xdir_val> &values = element ? element->values : none;
         // Both ways, because an object class equals the classes below it, but not those above.
         auto equals = [&](const xdir_val &stored) {
             return compare(context, value, stored) == 0 && compare(context, stored, value) == 0;
         };
-        auto found = element ? std::find_if(element->values.begin(), element->values.end(), equals)
-                             : std::vector<xdir_val>::iterator();
-        if (!element || found == element->values.end())
+        auto found = std::find_if(values.begin(), values.end(), equals);
+        if (found == values.end())
             return no_such("No matching attribute value when deleting attribute: %s on %s");
-        element->values.erase(found);
-        if (element->values.empty())
+        values.erase(found);
+        if (values.empty())
             remove_attribute(record, change.name);
     }
     return XDIR_SUCCESS;
@@ -199,7 +128,7 @@ static int change_element(xdir_context &context, xdir_message &record,
     return XDIR_PROTOCOL_ERROR;
 }
 
-int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
+static int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
     xdir_context &context = module.context;
     auto key = xkv_key(context, *msg.dn);
     if (!key)
@@ -217,6 +146,7 @@ int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
 
     // The file is not touched before every element went through.
     xdir_message record = old;
+    xdir_msg_merge_elements(record);
     for (const xdir_message_element &change : msg.elements)
         if (int code = change_element(context, record, change))
             return code;
@@ -230,6 +160,88 @@ int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
     for (const std::string &entry : *old_entries)
         if (!entries->contains(entry) && xkv_index_del_value(module, *old.dn, entry) != 0)
             return XDIR_OTHER;
+    return XDIR_SUCCESS;
+}
+
+// ---- After a change ----
+
+static bool is_special(const xdir_dn &dn, std::string_view name) {
+    return xdir_dn_is_special(dn) && xdir_dn_check_special(dn, name);
+}
+
+static int xkv_increase_sequence_number(xdir_module &module) {
+    xkv_private &connection = xkv(module);
+    xdir_message msg{
+        xdir_dn_explode("@BASEINFO"),
+        {{XDIR_FLAG_REPLACE, "sequenceNumber", {std::to_string(connection.sequence_number + 1)}},
+         {XDIR_FLAG_REPLACE, "whenChanged", {xdir_timestring(time(nullptr)).value()}}}};
+    int code = xkv_modify_internal(module, msg);
+    if (code == XDIR_SUCCESS)
+        ++connection.sequence_number;
+    return code;
+}
+
+static int xkv_modified(xdir_module &module, const xdir_dn &dn) {
+    int code = XDIR_SUCCESS;
+    if (is_special(dn, "@INDEXLIST") || is_special(dn, "@ATTRIBUTES"))
+        code = xkv_reindex(module);
+    else if (is_special(dn, "@SUBCLASSES"))
+        code = xkv_cache_reload(module);
+    if (code == XDIR_SUCCESS && !is_special(dn, "@BASEINFO"))
+        code = xkv_increase_sequence_number(module);
+    return code;
+}
+
+// ---- Add and delete ----
+
+static int xkv_check_special_dn(xdir_module &module, const xdir_message &msg) {
+    if (!is_special(*msg.dn, "@ATTRIBUTES"))
+        return XDIR_SUCCESS;
+    for (const xdir_message_element &element : msg.elements)
+        for (const xdir_val &value : element.values)
+            if (xkv_check_at_attributes_values(value) != 0) {
+                xdir_set_errstring(module.context,
+                                   "Invalid attribute value in an @ATTRIBUTES entry");
+                return XDIR_INVALID_ATTRIBUTE_SYNTAX;
+            }
+    return XDIR_SUCCESS;
+}
+
+// Every write needs valid rules, except the one that can mend them.
+static bool load_rules(xdir_module &module, const xdir_dn &dn) {
+    return xkv_cache_load(module) == 0 || is_special(dn, "@ATTRIBUTES");
+}
+
+static int xkv_add_internal(xdir_module &module, const xdir_message &msg) {
+    if (int code = xkv_check_special_dn(module, msg))
+        return code;
+    if (!load_rules(module, *msg.dn))
+        return XDIR_OPERATIONS_ERROR;
+    xdir_message record = msg;
+    xdir_msg_merge_elements(record);
+    int code = xkv_store(module, record, KVS_INSERT);
+    if (code == XDIR_ENTRY_ALREADY_EXISTS)
+        xdir_asprintf_errstring(module.context, "Entry %s already exists",
+                                xdir_dn_linearize(*msg.dn).value_or("").c_str());
+    if (code != XDIR_SUCCESS)
+        return code;
+    return xkv_modified(module, *msg.dn) == 0 ? XDIR_SUCCESS : XDIR_OPERATIONS_ERROR;
+}
+
+// A record that is there but cannot be read is not "no such object".
+static int read_record(xdir_module &module, const xdir_dn &dn, xdir_message &msg) {
+    int found = xkv_search_dn1(module, dn, msg);
+    return found == 1 ? XDIR_SUCCESS : found == 0 ? XDIR_NO_SUCH_OBJECT : XDIR_OPERATIONS_ERROR;
+}
+
+static int xkv_delete_internal(xdir_module &module, const xdir_dn &dn) {
+    xdir_message msg;
+    if (int code = read_record(module, dn, msg))
+        return code;
+    if (int code = xkv_delete_noindex(module, dn))
+        return code;
+    if (xkv_index_del(module, msg) != 0 || xkv_modified(module, dn) != 0)
+        return XDIR_OPERATIONS_ERROR;
     return XDIR_SUCCESS;
 }
 
@@ -299,10 +311,9 @@ static int xkv_rename(xdir_module &module, struct xdir_request &request) {
         if (!load_rules(module, request.dn))
             return XDIR_OPERATIONS_ERROR;
         xdir_message msg;
-        if (xkv_search_dn1(module, request.dn, msg) != 1) {
-            status = XDIR_NO_SUCH_OBJECT;
+        status = read_record(module, request.dn, msg);
+        if (status != XDIR_SUCCESS)
             return XDIR_SUCCESS;
-        }
         msg.dn = request.new_dn;
         if (xkv_add_internal(module, msg) != XDIR_SUCCESS)
             return XDIR_OPERATIONS_ERROR;
@@ -323,8 +334,8 @@ static int xkv_sequence_number(xdir_module &module, struct xdir_request &request
     auto &sequence = request.sequence;
     sequence.number = sequence.flags = 0;
     xdir_message msg;
-    if (xkv_search_dn1(module, *xdir_dn_explode("@BASEINFO"), msg) != 1)
-        return XDIR_SUCCESS;
+    if (int found = xkv_search_dn1(module, *xdir_dn_explode("@BASEINFO"), msg); found != 1)
+        return found == 0 ? XDIR_SUCCESS : XDIR_OPERATIONS_ERROR;
     uint64_t number = xdir_msg_find_attr_as_uint64(msg, "sequenceNumber", 0);
     switch (sequence.type) {
     case XDIR_SEQ_HIGHEST_SEQ:

@@ -3,6 +3,7 @@
 //   format, number of elements, DN and zero byte, elements
 //   element: name and zero byte, number of values, values
 //   value: length, bytes, zero byte
+#include "base/bytes.h"
 #include "xdir/xkv.h"
 
 #include <cerrno>
@@ -11,45 +12,44 @@
 static constexpr uint32_t format_with_dn = 0x26011967;
 static constexpr uint32_t format_without_dn = 0x26011966; // read, never written
 
-static bool is_stored(const xdir_message_element &element) {
-    return !element.values.empty() && xdir_attr_dn(element.name) != 0;
-}
+// Names end at their zero byte in the file, so they can hold none.
+static bool is_name(const std::string &text) { return text.find('\0') == text.npos; }
 
 int xkv_pack_data(const xdir_message &msg, DATA_BLOB &data) {
     auto dn = msg.dn ? xdir_dn_linearize(*msg.dn) : std::nullopt;
-    if (!dn) {
-        errno = ENOMEM;
-        return -1;
-    }
-    uint32_t count = 0;
-    size_t size = 8 + dn->size() + 1;
+    bool sound = dn && is_name(*dn);
+    size_t size = 8 + dn.value_or("").size() + 1;
+    std::vector<const xdir_message_element *> elements;
     for (const xdir_message_element &element : msg.elements) {
-        if (!is_stored(element))
-            continue;
-        ++count;
+        if (element.values.empty() || xdir_attr_dn(element.name) == 0)
+            continue; // the DN stands in front
+        elements.push_back(&element);
+        sound = sound && is_name(element.name);
         size += element.name.size() + 5;
         for (const xdir_val &value : element.values)
             size += value.size() + 5;
     }
+    if (!sound) {
+        errno = ENOMEM;
+        return -1;
+    }
     data.clear();
     data.reserve(size);
-    auto put_number = [&](uint32_t number) {
-        for (int shift = 0; shift < 32; shift += 8)
-            data.push_back(uint8_t(number >> shift));
+    auto put_number = [&](size_t number) {
+        data.resize(data.size() + 4);
+        put_le32(&data.back() - 3, uint32_t(number));
     };
     auto put_text = [&](const std::string &text) { // its zero byte follows
         data.insert(data.end(), text.c_str(), text.c_str() + text.size() + 1);
     };
     put_number(format_with_dn);
-    put_number(count);
+    put_number(elements.size());
     put_text(*dn);
-    for (const xdir_message_element &element : msg.elements) {
-        if (!is_stored(element))
-            continue;
-        put_text(element.name);
-        put_number(uint32_t(element.values.size()));
-        for (const xdir_val &value : element.values) {
-            put_number(uint32_t(value.size()));
+    for (const xdir_message_element *element : elements) {
+        put_text(element->name);
+        put_number(element->values.size());
+        for (const xdir_val &value : element->values) {
+            put_number(value.size());
             put_text(value);
         }
     }
@@ -65,7 +65,7 @@ struct reader {
     bool number(uint32_t &value) {
         if (left.size() < 4)
             return false;
-        value = left[0] | left[1] << 8 | left[2] << 16 | uint32_t(left[3]) << 24;
+        value = get_le32(left.data());
         left = left.subspan(4);
         return true;
     }

@@ -39,7 +39,7 @@ static bool wants_all(const xdir_attr_list &attrs) {
     return !attrs || std::find(attrs->begin(), attrs->end(), "*") != attrs->end();
 }
 
-int xkv_filter_attrs(xdir_message &msg, const xdir_attr_list &attrs) {
+static int xkv_filter_attrs(xdir_message &msg, const xdir_attr_list &attrs) {
     bool all = wants_all(attrs);
     if ((all || xdir_attr_in_list(attrs, dn_name)) && !add_dn_element(msg))
         return -1;

@@ -106,6 +106,31 @@ TEST_F(xkv_test, a_refused_modification_changes_nothing) {
     EXPECT_EQ(dir.search("(member=new)"), "");
 }
 
+TEST_F(xkv_test, an_attribute_may_come_in_pieces) {
+    connection dir(path);
+    EXPECT_EQ(dir.apply("dn: a=b\nmember: 1\nother: x\nMember: 2\n"), 0);
+    EXPECT_EQ(dir.search("(member=2)"), "a=b");
+    EXPECT_EQ(dir.modify("a=b", "delete: member\nmember: 1\n"), 0);
+    EXPECT_EQ(dir.read("a=b", "member"), "2");
+}
+
+TEST_F(xkv_test, names_with_a_zero_byte_are_refused) { // they would read back as others
+    connection dir(path);
+    EXPECT_EQ(xdir_add(*dir.context, {xdir_dn_explode("a=b"), {{0, "c\0d"s, {"e"}}}}), 80);
+    EXPECT_EQ(xdir_add(*dir.context, {xdir_dn_explode("@a\0b"s), {{0, "c", {"e"}}}}), 80);
+    EXPECT_EQ(dir.search("(c=e)"), "");
+}
+
+TEST_F(xkv_test, a_damaged_record_is_not_a_missing_one) {
+    connection dir(path);
+    ASSERT_EQ(kvs_store(xkv_kvs(*dir.context->modules), string_term_kvs_data("DN=A=b"s),
+                        std::string_view("damaged"), KVS_INSERT),
+              0);
+    EXPECT_EQ(dir.apply("dn: a=b\nchangetype: delete\n"), 1);
+    EXPECT_EQ(xdir_rename(*dir.context, *xdir_dn_explode("a=b"), *xdir_dn_explode("a=c")), 1);
+    EXPECT_EQ(dir.search("", "a=b", XDIR_SCOPE_BASE), "error 1");
+}
+
 TEST_F(xkv_test, values_that_fold_alike_share_an_entry) {
     connection dir(path);
     add_group_rules(dir);
