@@ -3,6 +3,7 @@
 // each module answers a request or passes it on to the next one below, the last module is the store
 // (the backend).
 #include "xdir/xdir.h"
+#include "xdir/xdir_attributes.h"
 
 #include <map>
 
@@ -35,7 +36,7 @@ struct xdir_reply {
 };
 
 // Receives the replies of a request and may take what they hold. Writes call it once, without a
-// reply.
+// reply. The file is locked meanwhile, so it must not use the database.
 using xdir_callback = std::function<int(xdir_context &context, xdir_reply *reply)>;
 
 struct xdir_request {
@@ -186,75 +187,7 @@ int xdir_load_modules_list(xdir_context &context, const std::vector<std::string>
 int xdir_init_module_chain(xdir_context &context, xdir_module *top);
 int xdir_try_load_dso(xdir_context &context, const std::string &name);
 
-// ---- How attributes behave ----
-
-// A handler reads, writes, folds and orders the values of one attribute. None: the value cannot be
-// converted.
-using xdir_convert_fn = std::optional<xdir_val> (*)(xdir_context &context, const xdir_val &value);
-using xdir_compare_fn = int (*)(xdir_context &context, const xdir_val &a, const xdir_val &b);
-enum { XDIR_ATTR_HIDDEN = 1 };
-struct xdir_attrib_handler {
-    std::string name;
-    unsigned flags = 0;
-    xdir_convert_fn ldif_read = nullptr, ldif_write = nullptr, canonicalise = nullptr;
-    xdir_compare_fn comparison = nullptr;
-};
-
-inline constexpr char XDIR_SYNTAX_DN[] = "1.3.6.1.4.1.1466.115.121.1.12";
-inline constexpr char XDIR_SYNTAX_DIRECTORY_STRING[] = "1.3.6.1.4.1.1466.115.121.1.15";
-inline constexpr char XDIR_SYNTAX_INTEGER[] = "1.3.6.1.4.1.1466.115.121.1.27";
-inline constexpr char XDIR_SYNTAX_OCTET_STRING[] = "1.3.6.1.4.1.1466.115.121.1.40";
-inline constexpr char XDIR_SYNTAX_UTC_TIME[] = "1.3.6.1.4.1.1466.115.121.1.53";
-inline constexpr char XDIR_SYNTAX_OBJECTCLASS[] = "XDIR_SYNTAX_OBJECTCLASS";
-
-const struct xdir_attrib_handler &xdir_attrib_handler(const xdir_context &context,
-                                                      std::string_view name);
-int xdir_set_attrib_handlers(xdir_context &context,
-                             const std::vector<struct xdir_attrib_handler> &handlers);
-int xdir_set_attrib_handler_syntax(xdir_context &context, std::string_view name,
-                                   std::string_view syntax);
-const struct xdir_attrib_handler *xdir_attrib_handler_syntax(xdir_context &context,
-                                                             std::string_view syntax);
-void xdir_remove_attrib_handler(xdir_context &context, std::string_view name);
-int xdir_setup_wellknown_attributes(xdir_context &context);
-
-std::optional<xdir_val> xdir_handler_copy(xdir_context &context, const xdir_val &value);
-std::optional<xdir_val> xdir_handler_fold(xdir_context &context, const xdir_val &value);
-int xdir_comparison_binary(xdir_context &context, const xdir_val &a, const xdir_val &b);
-
-using xdir_casefold_fn = std::function<std::optional<std::string>(std::string_view text)>;
-void xdir_set_utf8_fns(xdir_context &context, xdir_casefold_fn casefold);
-void xdir_set_utf8_default(xdir_context &context);
-std::optional<std::string> xdir_casefold(const xdir_context &context, std::string_view text);
-std::optional<std::string> xdir_casefold_default(std::string_view text);
-
-// Attribute names, in ASCII whatever the locale: keys in stored files depend on it.
-std::string xdir_attr_casefold(std::string_view name);
-int xdir_attr_cmp(std::string_view a, std::string_view b);
-int xdir_attr_dn(std::string_view name); // 0: the name stands for the record's DN
-bool xdir_valid_attr_name(std::string_view name);
-
-int xdir_subclass_add(xdir_context &context, std::string_view cls, std::string_view subclass);
-void xdir_subclass_remove(xdir_context &context, std::string_view cls);
-std::vector<std::string> xdir_subclass_list(const xdir_context &context, std::string_view cls);
-
-// 1: the message answers the search, 0: it does not, -1: the filter asks for a match that is not
-// supported, which counts as an answer. No base: only the filter decides.
-int xdir_match_msg(xdir_context &context, const xdir_message &msg,
-                   const struct xdir_parse_tree &tree, const xdir_dn *base, int scope);
-
 // ---- The context ----
-
-struct xdir_subclass {
-    std::string name;
-    std::vector<std::string> subclasses; // direct ones
-};
-struct xdir_rules {
-    std::vector<struct xdir_attrib_handler> handlers;
-    std::vector<xdir_subclass> subclasses;
-
-    void add_subclass(std::string_view cls, std::string_view subclass);
-};
 
 struct xdir_context {
     xdir_module *modules = nullptr; // the top of the chain
@@ -271,8 +204,10 @@ struct xdir_context {
 };
 
 void xdir_set_errstring(xdir_context &context, std::string_view text);
-void xdir_asprintf_errstring(xdir_context &context, const char *format, ...) XDIR_PRINTF(2, 3);
+void xdir_asprintf_errstring(xdir_context &context, const char *format, ...)
+    __attribute__((format(printf, 2, 3)));
 void xdir_reset_err_string(xdir_context &context);
-void xdir_debug(xdir_context &context, int level, const char *format, ...) XDIR_PRINTF(3, 4);
+void xdir_debug(xdir_context &context, int level, const char *format, ...)
+    __attribute__((format(printf, 3, 4)));
 void xdir_debug_set(xdir_context &context, int level, const char *format, ...)
-    XDIR_PRINTF(3, 4); // error string too
+    __attribute__((format(printf, 3, 4))); // error string too
