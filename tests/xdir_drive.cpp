@@ -38,6 +38,11 @@ static int search(xdir_context &dir, const std::optional<xdir_dn> &base, const s
     return code;
 }
 
+static void say(const std::string &line) {
+    puts(line.c_str());
+    fflush(stdout);
+}
+
 int main(int argc, char **argv) {
     unsigned flags = 0;
     std::vector<std::string> options;
@@ -59,12 +64,12 @@ int main(int argc, char **argv) {
         std::string error = xdir_errstring(dir);
         while (error.ends_with('\n'))
             error.pop_back();
-        printf(code ? "= %d %s\n" : "= %d\n", code, error.c_str());
-        fflush(stdout);
-        return code;
+        say("= " + std::to_string(code) + (code ? " " + error : ""));
     };
-    if (int code = xdir_connect(dir, std::string("kvs://") + argv[optind], flags, options))
-        return answer(code), 1;
+    if (int code = xdir_connect(dir, std::string("kvs://") + argv[optind], flags, options)) {
+        answer(code);
+        return 1;
+    }
 
     std::optional<xdir_dn> base;
     for (std::string line; std::getline(std::cin, line);) {
@@ -77,10 +82,10 @@ int main(int argc, char **argv) {
             if (auto ldif = xdir_ldif_read_string(dir, pos))
                 answer(apply(dir, *ldif));
             else
-                puts("= -1 bad ldif"), fflush(stdout);
+                say("= -1 bad ldif");
         } else if (command == "base") {
             base = args.empty() ? std::nullopt : xdir_dn_explode(args);
-            puts(args.empty() || base ? "= 0" : "= 34"), fflush(stdout);
+            say(args.empty() || base ? "= 0" : "= 34");
         } else if (command == "search") {
             answer(search(dir, base, args));
         } else if (command == "rename") {
@@ -93,7 +98,7 @@ int main(int argc, char **argv) {
         } else if (command == "cancel") {
             answer(xdir_transaction_cancel(dir));
         } else {
-            puts("= -1 no such command"), fflush(stdout);
+            say("= -1 no such command");
         }
     }
     hmem_free(&dir);

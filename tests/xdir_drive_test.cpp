@@ -1,4 +1,5 @@
 // Several processes on one directory database.
+#include "base/child.h"
 #include "base/testing.h"
 
 #include <csignal>
@@ -22,17 +23,7 @@ class drive {
             std::filesystem::read_symlink("/proc/self/exe").parent_path() / "xdir_drive";
         options.insert(options.begin(), program);
         options.push_back(file);
-        std::vector<char *> argv;
-        for (std::string &option : options)
-            argv.push_back(option.data());
-        argv.push_back(nullptr);
-        pid = fork();
-        if (pid == 0) {
-            dup2(to[0], 0);
-            dup2(from[1], 1);
-            execv(argv[0], argv.data());
-            _exit(127);
-        }
+        pid = start_child(options, {.in = to[0], .out = from[1]});
         close(to[0]);
         close(from[1]);
         in = fdopen(to[1], "w");

@@ -1,5 +1,7 @@
 #pragma once
 // Characters in ASCII, whatever the locale: the keys of stored records depend on them.
+#include "base/encode.h"
+
 #include <optional>
 #include <string_view>
 
@@ -14,17 +16,8 @@ constexpr char ascii_lower(char c) { return ascii_is_upper(c) ? char(c - 'A' + '
 
 // The byte that a text of two hexadecimal digits begins with: what follows the backslash of an
 // escape, in names and in filters.
-constexpr std::optional<char> ascii_hex_pair(std::string_view text) {
-    if (text.size() < 2)
+inline std::optional<char> ascii_hex_pair(std::string_view text) {
+    if (text.size() < 2 || hex_digit(text[0]) < 0 || hex_digit(text[1]) < 0)
         return std::nullopt;
-    int byte = 0;
-    for (char c : text.substr(0, 2)) {
-        int digit = ascii_is_digit(c)   ? c - '0'
-                    : ascii_is_alpha(c) ? ascii_upper(c) - 'A' + 10
-                                        : 16;
-        if (digit > 15)
-            return std::nullopt;
-        byte = byte << 4 | digit;
-    }
-    return char(byte);
+    return char(hex_digit(text[0]) << 4 | hex_digit(text[1]));
 }

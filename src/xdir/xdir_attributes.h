@@ -56,7 +56,7 @@ int xdir_attr_cmp(std::string_view a, std::string_view b);
 int xdir_attr_dn(std::string_view name); // 0: the name stands for the record's DN
 bool xdir_valid_attr_name(std::string_view name);
 
-// Object classes that lie right below another.
+// An object class and those right below it.
 struct xdir_subclass {
     std::string name;
     std::vector<std::string> subclasses;

@@ -55,20 +55,16 @@ static bool match_chunks(xdir_context &context, const struct xdir_attrib_handler
         auto chunk = handler.canonicalise(context, raw);
         if (!chunk)
             return false;
-        bool last = &raw == &tree.chunks.back() && !tree.end_with_wildcard;
-        size_t found;
-        if (&raw == &tree.chunks.front() && !tree.start_with_wildcard)
-            found = text->starts_with(*chunk) ? 0 : text->npos;
-        else if (last && chunk->empty())
-            found = text->size();
-        else
-            found = text->find(*chunk, pos);
-        if (found == text->npos)
+        size_t found = text->find(*chunk, pos);
+        bool at_start = &raw == &tree.chunks.front() && !tree.start_with_wildcard;
+        if (found == text->npos || (at_start && found != 0))
             return false;
+        bool at_end = &raw == &tree.chunks.back() && !tree.end_with_wildcard;
+        if (at_end && chunk->empty())
+            return true;
         pos = found + chunk->size();
-        if (last && !chunk->empty()) // the last occurrence counts, in steps of whole chunks
-            for (; (found = text->find(*chunk, pos)) != text->npos; pos = found + chunk->size())
-                ;
+        while (at_end && (found = text->find(*chunk, pos)) != text->npos) // the last one counts
+            pos = found + chunk->size();
     }
     return tree.end_with_wildcard || pos == text->size();
 }

@@ -23,14 +23,14 @@ std::optional<xdir_val> xdir_binary_decode(std::string_view text) {
 }
 
 std::string xdir_binary_encode(std::string_view octets) {
-    static constexpr char digits[] = "0123456789ABCDEF";
+    static constexpr std::string_view special = " *()\\&|!\"";
     std::string text;
-    for (unsigned char c : octets) {
-        if (ascii_is_print(char(c)) &&
-            std::string_view(" *()\\&|!\"").find(char(c)) == std::string_view::npos)
-            text += char(c);
+    for (char c : octets) {
+        uint8_t byte = c;
+        if (ascii_is_print(c) && special.find(c) == special.npos)
+            text += c;
         else
-            ((text += '\\') += digits[c >> 4]) += digits[c & 15];
+            text += hex_text({&byte, 1}, "0123456789ABCDEF", "\\");
     }
     return text;
 }

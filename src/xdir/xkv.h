@@ -69,9 +69,12 @@ std::optional<std::string> xkv_key(xdir_context &context, const xdir_dn &dn);
 
 // 1: found, 0: there is no such record, -1: it cannot be read.
 int xkv_search_dn1(xdir_module &module, const xdir_dn &dn, xdir_message &msg);
+// The record that a walk shows. False: it cannot be read.
+bool xkv_read_walked(xdir_context &context, std::string_view key, KVS_DATA value,
+                     xdir_message &msg);
 
-// Stores a record and its index entries. `old` is what a replaced record held; when the index fails
-// it is put back.
+// Stores a record and its index entries; -1 when the index fails. Then `old`, what a replaced
+// record held, is put back.
 int xkv_store(xdir_module &module, const xdir_message &msg, int mode,
               const DATA_BLOB *old = nullptr);
 int xkv_delete_noindex(xdir_module &module, const xdir_dn &dn);

@@ -45,12 +45,11 @@ std::optional<std::set<std::string>> xkv_index_dns(xdir_module &module, const xd
 // ---- Keeping the entries ----
 
 static int add_entry(xdir_module &module, const std::string &index_dn, const std::string &dn) {
+    const xdir_dn name = *xdir_dn_explode(index_dn);
     xdir_message index;
-    int found = xkv_search_dn1(module, *xdir_dn_explode(index_dn), index);
-    if (found == -1)
+    if (xkv_search_dn1(module, name, index) == -1)
         return -1;
-    if (found == 0)
-        index.dn = xdir_dn_explode(index_dn);
+    index.dn = name; // also when there is none yet
     if (xdir_msg_check_string_attribute(index, list_name, dn))
         return 0;
     xdir_msg_add_string(index, list_name, dn);
@@ -129,11 +128,9 @@ static bool plan_record(xdir_module &module, std::string_view key, KVS_DATA valu
     if (!key.starts_with("DN=") || key.starts_with("DN=@"))
         return true;
     xdir_message msg;
-    if (xkv_unpack_data(module.context, value.bytes(), msg) != 0)
+    if (!xkv_read_walked(module.context, key, value, msg))
         return false;
-    if (!msg.dn)
-        msg.dn = xdir_dn_explode(std::string(key.substr(3)).c_str());
-    auto dn = msg.dn ? xdir_dn_linearize(*msg.dn) : std::nullopt;
+    auto dn = xdir_dn_linearize(*msg.dn);
     if (!dn)
         return false;
     auto formed = xkv_key(module.context, *msg.dn);

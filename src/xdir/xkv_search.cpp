@@ -88,23 +88,29 @@ int xkv_deliver(xkv_context &search, xdir_message &&msg) {
     return request.callback(context, &reply);
 }
 
-static int deliver_record(xkv_context &search, std::string_view key, KVS_DATA value) {
-    static constexpr std::string_view prefix = "DN=";
-    if (key.size() <= prefix.size() || !key.starts_with(prefix))
+bool xkv_read_walked(xdir_context &context, std::string_view key, KVS_DATA value,
+                     xdir_message &msg) {
+    if (xkv_unpack_data(context, value.bytes(), msg) != 0)
+        return false;
+    if (!msg.dn) // an old record: its folded name is all there is
+        msg.dn = xdir_dn_explode(key.substr(3, key.size() - 4));
+    return msg.dn.has_value();
+}
+
+static int deliver_walked(xkv_context &search, std::string_view key, KVS_DATA value) {
+    if (key.size() < 4 || !key.starts_with("DN="))
         return XDIR_SUCCESS;
     xdir_message msg;
-    if (xkv_unpack_data(search.module.context, value.bytes(), msg) != 0)
+    if (!xkv_read_walked(search.module.context, key, value, msg))
         return XDIR_OPERATIONS_ERROR;
-    if (!msg.dn) // an old record: its folded name is all there is
-        msg.dn = xdir_dn_explode(key.substr(prefix.size(), key.size() - prefix.size() - 1));
-    return msg.dn ? xkv_deliver(search, std::move(msg)) : XDIR_OPERATIONS_ERROR;
+    return xkv_deliver(search, std::move(msg));
 }
 
 static int search_all(xkv_context &search) {
     int code = XDIR_SUCCESS;
     int visited =
         kvs_traverse_read(xkv_kvs(search.module), [&](kvs_context *, KVS_DATA key, KVS_DATA value) {
-            return code = deliver_record(search, key.text(), value);
+            return code = deliver_walked(search, key.text(), value);
         });
     return visited == -1 ? XDIR_OPERATIONS_ERROR : code;
 }

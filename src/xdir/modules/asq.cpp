@@ -27,12 +27,12 @@ struct asq_context : stepwise_handle {
 
     int search_base() {
         return search(request.search.base, {{source}},
-                      [this](xdir_context &context, xdir_reply *reply) {
+                      [this](xdir_context &context, xdir_reply *reply) -> int {
                           if (!reply)
                               return module_missing_reply(context);
                           if (reply->type == XDIR_REPLY_ENTRY)
                               base = std::move(reply->message);
-                          return int(XDIR_SUCCESS);
+                          return XDIR_SUCCESS;
                       });
     }
 
@@ -52,11 +52,12 @@ struct asq_context : stepwise_handle {
         if (current == named.size())
             return terminate(XDIR_SUCCESS);
         return search(named[current++], request.search.attrs,
-                      [this](xdir_context &context, xdir_reply *reply) {
+                      [this](xdir_context &context, xdir_reply *reply) -> int {
                           if (!reply)
                               return module_missing_reply(context);
-                          return reply->type == XDIR_REPLY_ENTRY ? request.callback(context, reply)
-                                                                 : int(XDIR_SUCCESS);
+                          if (reply->type == XDIR_REPLY_ENTRY)
+                              return request.callback(context, reply);
+                          return XDIR_SUCCESS;
                       });
     }
 

@@ -15,6 +15,11 @@ int module_pass_copy(xdir_module &module, struct xdir_request &request, struct x
     return code;
 }
 
+void module_remove_control(struct xdir_request &request, const char *oid) {
+    std::vector<xdir_control> all;
+    save_controls(*get_control_from_list(request.controls, oid), request, all);
+}
+
 int module_register_control(xdir_module &module, const char *oid, const char *module_name) {
     hmem_frame frame;
     auto *request = hmem_make<struct xdir_request>(frame);

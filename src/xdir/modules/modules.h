@@ -7,6 +7,9 @@ struct xdir_request &module_copy_request(struct xdir_request &request);
 // Sends the copy down; the request takes over its handle.
 int module_pass_copy(xdir_module &module, struct xdir_request &request, struct xdir_request &copy);
 
+// Takes a control out of a request that is to be sent down. The request must have it.
+void module_remove_control(struct xdir_request &request, const char *oid);
+
 // Announces a control at the top of the chain and goes on with the modules below. The store knows
 // no controls, so this warns unless another module listens.
 int module_register_control(xdir_module &module, const char *oid, const char *module_name);

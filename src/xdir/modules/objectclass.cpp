@@ -86,17 +86,17 @@ struct oc_context : stepwise_handle {
     }
 
     int send_search() {
-        auto get_self_callback = [this](xdir_context &context, xdir_reply *reply) {
+        auto get_self_callback = [this](xdir_context &context, xdir_reply *reply) -> int {
             if (!reply)
                 return module_missing_reply(context);
             if (reply->type != XDIR_REPLY_ENTRY)
-                return int(XDIR_SUCCESS);
+                return XDIR_SUCCESS;
             if (record) {
                 xdir_set_errstring(context, "Too many results");
-                return int(XDIR_OPERATIONS_ERROR);
+                return XDIR_OPERATIONS_ERROR;
             }
             record = std::move(reply->message);
-            return int(XDIR_SUCCESS);
+            return XDIR_SUCCESS;
         };
         if (int code = xdir_build_search_req(awaited, module.context, this, &*request.message.dn,
                                              XDIR_SCOPE_BASE, nullptr, {{attribute}}, {},

@@ -42,12 +42,12 @@ static int operational_search(xdir_module &module, struct xdir_request &request)
             for (auto [requested, stored, construct] : operational_attributes)
                 if (xdir_attr_cmp(name, requested) == 0)
                     name = stored;
-    copy.callback = [&request](xdir_context &context, xdir_reply *reply) {
+    copy.callback = [&request](xdir_context &context, xdir_reply *reply) -> int {
         if (!reply)
             return module_missing_reply(context);
         if (reply->type == XDIR_REPLY_ENTRY && request.search.attrs &&
             !post_process(context, reply->message, request.search.attrs))
-            return int(XDIR_OPERATIONS_ERROR);
+            return XDIR_OPERATIONS_ERROR;
         return request.callback(context, reply);
     };
     if (int code = xdir_set_timeout_from_prev_req(module.context, &request, &copy))

@@ -84,41 +84,32 @@ static int paged_wait(xdir_handle &handle, int type) {
         return page.done(XDIR_UNWILLING_TO_PERFORM);
     page.state = XDIR_STATE_PENDING;
     xdir_handle *search = store->search->handle;
-    auto running = [&] { return search && search->state != XDIR_STATE_DONE; };
-    int code;
-    do
-        code = xdir_wait(search, type);
-    while (code == XDIR_SUCCESS && running() && type == XDIR_WAIT_ALL);
-    if (code == XDIR_SUCCESS && running() && store->results.msgs.size() < size_t(page.size))
+    if (int code = xdir_wait(search, type)) {
+        hmem_free(store);
+        return page.done(code);
+    }
+    bool running = search && search->state != XDIR_STATE_DONE;
+    if (running && store->results.msgs.size() < size_t(page.size))
         return XDIR_SUCCESS;
-    bool failed = code != XDIR_SUCCESS;
-    code = failed ? page.done(code) : paged_deliver_page(page, store->results);
-    if (failed || store->results.msgs.empty())
+    int code = paged_deliver_page(page, store->results);
+    if (store->results.msgs.empty())
         hmem_free(store);
     return code;
 }
 
-// A store whose search is on its way, or null with a code.
-static results_store *start_search(xdir_module &module, struct xdir_request &request,
-                                   const xdir_control &control, int &code) {
-    auto *owner = static_cast<private_data *>(module.private_data);
-    auto *store = hmem_make<results_store>(owner, *owner);
-    store->search = hmem_make<struct xdir_request>(store, request);
-    store->search->handle = nullptr;
-    std::vector<xdir_control> all;
-    save_controls(store->search->controls[&control - request.controls.data()], *store->search, all);
+// Sends the search down that fills the store.
+static int start_search(xdir_module &module, struct xdir_request &request, results_store &store) {
+    store.search = hmem_make<struct xdir_request>(&store, request);
+    store.search->handle = nullptr;
+    module_remove_control(*store.search, XDIR_CONTROL_PAGED_RESULTS);
     // The first request may be gone when the last page is fetched: only the store is held.
-    store->search->callback = [store](xdir_context &context, xdir_reply *reply) {
-        return reply ? xdir_search_default_callback(context, &store->results, reply)
+    store.search->callback = [&store](xdir_context &context, xdir_reply *reply) {
+        return reply ? xdir_search_default_callback(context, &store.results, reply)
                      : module_missing_reply(context);
     };
-    code = xdir_set_timeout_from_prev_req(module.context, &request, store->search);
-    if (code == XDIR_SUCCESS)
-        code = xdir_next_request(module, *store->search);
-    if (code == XDIR_SUCCESS)
-        return store;
-    hmem_free(store);
-    return nullptr;
+    if (int code = xdir_set_timeout_from_prev_req(module.context, &request, store.search))
+        return code;
+    return xdir_next_request(module, *store.search);
 }
 
 static int paged_search(xdir_module &module, struct xdir_request &request) {
@@ -142,14 +133,17 @@ static int paged_search(xdir_module &module, struct xdir_request &request) {
         request.handle = page;
         return page->done(XDIR_SUCCESS);
     }
-    int code = XDIR_SUCCESS;
-    if (!store)
-        store = start_search(module, request, *control, code);
-    if (store) {
-        page->cookie = store->cookie;
-        request.handle = page;
+    if (!store) {
+        auto *owner = static_cast<private_data *>(module.private_data);
+        store = hmem_make<results_store>(owner, *owner);
+        if (int code = start_search(module, request, *store)) {
+            hmem_free(store);
+            return code;
+        }
     }
-    return code;
+    page->cookie = store->cookie;
+    request.handle = page;
+    return XDIR_SUCCESS;
 }
 
 static int paged_request_init(xdir_module &module) {

@@ -90,8 +90,7 @@ static int server_sort_search(xdir_module &module, struct xdir_request &request)
     }
     sort->key = keys->front();
     sort->search = &module_copy_request(request);
-    std::vector<xdir_control> all;
-    save_controls(sort->search->controls[control - request.controls.data()], *sort->search, all);
+    module_remove_control(*sort->search, XDIR_CONTROL_SERVER_SORT);
     sort->search->callback = [sort](xdir_context &context, xdir_reply *reply) {
         return reply ? xdir_search_default_callback(context, &sort->results, reply)
                      : module_missing_reply(context);
