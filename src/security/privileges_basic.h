@@ -1,6 +1,5 @@
 #pragma once
 // The eight privileges of the suite: their masks, names and LUIDs, and what a token holds of them.
-#include "ndr/lsa.h"
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -51,6 +50,7 @@ const char *get_privilege_dispname(const char *name); // null when unknown
 LUID_ATTR get_privilege_luid(const SE_PRIV &mask);    // zeros when unknown
 const char *luid_to_privilege_name(const LUID &luid); // null when unknown
 
+struct lsa_PrivilegeSet;
 // False when an entry has a high word; the mask then holds the entries before it.
 bool privilege_set_to_se_priv(SE_PRIV &mask, const lsa_PrivilegeSet &set);
 bool se_priv_to_privilege_set(PRIVILEGE_SET &set, const SE_PRIV &mask); // appends

@@ -1,4 +1,3 @@
-#include "ndr/netlogon.h"
 #include "security/util_sid.h"
 #include "security/wellknown.h"
 #include <gtest/gtest.h>
@@ -64,26 +63,6 @@ TEST(UtilSid, MappableAndTypes) {
     EXPECT_STREQ(sid_type_lookup(SID_NAME_COMPUTER), "Computer");
     EXPECT_STREQ(sid_type_lookup(0), "SID *TYPE* is INVALID");
     EXPECT_STREQ(sid_type_lookup(10), "SID *TYPE* is INVALID");
-}
-
-TEST(UtilSid, SidsOfALogon) {
-    netr_SamInfo3 info3;
-    std::vector<dom_sid> sids;
-    EXPECT_EQ(sid_array_from_info3(info3, sids, true, true), NT_STATUS_INVALID_PARAMETER);
-    info3.base.logondomainid = S("S-1-5-21-1-2-3");
-    info3.base.userid = 1000;
-    info3.base.primarygroupid = 513;
-    info3.base.groupids = {{513, 7}, {512, 7}};
-    info3.sids = {{S("S-1-18-1"), 7}, {S("S-1-5-21-9"), SE_GROUP_RESOURCE | 7}};
-    auto shown = [&](bool user, bool skip) {
-        EXPECT_EQ(sid_array_from_info3(info3, sids, user, skip), NT_STATUS_OK);
-        std::string text;
-        for (auto &sid : sids)
-            text += dom_sid_string(sid).substr(4) + " ";
-        return text;
-    };
-    EXPECT_EQ(shown(true, false), "5-21-1-2-3-1000 5-21-1-2-3-513 5-21-1-2-3-512 18-1 5-21-9 ");
-    EXPECT_EQ(shown(false, true), "5-21-1-2-3-513 5-21-1-2-3-512 18-1 ");
 }
 
 TEST(WellKnown, SidsToNames) {

@@ -1,5 +1,6 @@
 #pragma once
 // Access rights: their generic forms, and whether a token has those it asks for.
+#include "ndr/security.h"
 #include "security/nt_token.h"
 
 enum access_right : uint32_t { // MS-DTYP 2.4.3

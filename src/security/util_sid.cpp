@@ -1,10 +1,10 @@
 #include "security/util_sid.h"
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/encode.h"
 #include "base/escape.h"
 #include "base/util_str.h"
-#include "ndr/netlogon.h"
-#include "ndr/security.h"
+#include "ndr/ndr_sid.h"
 #include <algorithm>
 #include <strings.h>
 
@@ -149,39 +149,4 @@ void del_sid_from_array(const dom_sid &sid, std::vector<dom_sid> &sids) {
 void add_rid_to_array_unique(uint32_t rid, std::vector<uint32_t> &rids) {
     if (std::ranges::find(rids, rid) == rids.end())
         rids.push_back(rid);
-}
-
-NTSTATUS sid_array_from_info3(const netr_SamInfo3 &info3, std::vector<dom_sid> &sids,
-                              bool include_user_rid, bool skip_resource_groups) {
-    const netr_SamBaseInfo &base = info3.base;
-    std::vector<dom_sid> found;
-    auto add_rid = [&](const char *whose, uint32_t rid) {
-        dom_sid sid;
-        if (!base.logondomainid || !sid_compose(sid, *base.logondomainid, rid)) {
-            DEBUG(3, "could not compose %s rid 0x%x\n", whose, rid);
-            return false;
-        }
-        add_sid_to_array(sid, found);
-        return true;
-    };
-    if ((include_user_rid && !add_rid("user SID from", base.userid)) ||
-        !add_rid("group SID from", base.primarygroupid))
-        return NT_STATUS_INVALID_PARAMETER;
-    for (auto &group : base.groupids)
-        if (group.rid != base.primarygroupid && !add_rid("SID from additional group", group.rid))
-            return NT_STATUS_INVALID_PARAMETER;
-    for (auto &extra : info3.sids)
-        if (extra.sid && !(skip_resource_groups && (extra.attributes & SE_GROUP_RESOURCE)))
-            add_sid_to_array(*extra.sid, found);
-    sids = std::move(found);
-    return NT_STATUS_OK;
-}
-
-const NT_USER_TOKEN &get_system_token() {
-    static const NT_USER_TOKEN system_token{{global_sid_System}, se_priv_all};
-    return system_token;
-}
-
-bool is_sid_in_token(const NT_USER_TOKEN &token, const dom_sid &sid) {
-    return std::ranges::find(token.user_sids, sid) != token.user_sids.end();
 }

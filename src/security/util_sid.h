@@ -3,7 +3,6 @@
 // lists.
 #include "base/data_blob.h"
 #include "base/dom_sid.h"
-#include "security/nt_token.h"
 #include <string>
 #include <vector>
 
@@ -76,12 +75,3 @@ void add_sid_to_array(const dom_sid &sid, std::vector<dom_sid> &sids);
 void add_sid_to_array_unique(const dom_sid &sid, std::vector<dom_sid> &sids);
 void del_sid_from_array(const dom_sid &sid, std::vector<dom_sid> &sids); // the first one
 void add_rid_to_array_unique(uint32_t rid, std::vector<uint32_t> &rids);
-
-struct netr_SamInfo3;
-// The SIDs of a user who has logged on: the user's own when asked for, the primary group, the other
-// groups, the extra SIDs (those of resource groups can be left out).
-NTSTATUS sid_array_from_info3(const netr_SamInfo3 &info3, std::vector<dom_sid> &sids,
-                              bool include_user_rid, bool skip_resource_groups);
-
-const NT_USER_TOKEN &get_system_token(); // S-1-5-18 with all privileges
-bool is_sid_in_token(const NT_USER_TOKEN &token, const dom_sid &sid);
