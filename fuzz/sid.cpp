@@ -11,11 +11,12 @@ std::vector<std::string> seeds() {
 }
 
 void try_input(std::string_view input) {
+    const std::string text(input);
     dom_sid sid, again;
-    const auto reads_back = [&] { return sid.id_auth[2] < 0x80; }; // of the authority
-    if (dom_sid_parse(std::string(input), sid) && reads_back())
+    // A negative authority is shown as a number that the strict parser cuts.
+    if (dom_sid_parse(text, sid) && sid.id_auth[2] < 0x80)
         assert(dom_sid_parse(dom_sid_string(sid), again) && again == sid);
-    if (string_to_sid(sid, std::string(input)) && reads_back())
+    if (string_to_sid(sid, text))
         assert(string_to_sid(again, sid_string_hmem(sid)) && again == sid);
     if (sid_parse(data_blob_string_const(input), sid)) {
         uint8_t bytes[68];

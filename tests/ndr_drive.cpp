@@ -3,20 +3,7 @@
 // NAME is a record, a union with its level ("winreg_Data:7") or half of a call ("samr:55:in"). IN
 // and OUT are words joined by commas, or "-" for none: be, ndr64, noalign, hex, values, and all:
 // bytes behind the record are an error.
-#include "base/data_blob.h"
-#include "base/debug.h"
-#include "base/encode.h"
-#include "ndr/drsblobs.h"
-#include "ndr/drsuapi.h"
-#include "ndr/eventlog.h"
-#include "ndr/named_pipe_auth.h"
-#include "ndr/notify.h"
-#include "ndr/rpc_hdr.h"
-#include "ndr/samr.h"
-#include "ndr/svcctl.h"
-#include "ndr/winreg.h"
-#include "ndr/xattr.h"
-#include <cstdio>
+#include "ndr/testing.h"
 #include <iostream>
 #include <iterator>
 #include <sstream>
@@ -50,130 +37,8 @@ options parse(const std::string &words) {
     return result;
 }
 
-// What a command does with a record: read it, then print it or write it again.
-struct job {
-    DATA_BLOB input;
-    options in, out;
-    bool print = false;
-    std::string result;
-
-    template <class T, class Pull, class Push, class Print>
-    ndr_error_code run(const char *name, T &r, Pull pull, Push push, Print show) {
-        ndr_pull from(input);
-        from.flags = in.flags;
-        NDR_CHECK(pull(from, r));
-        if (in.all)
-            NDR_CHECK(ndr_pull_all_read(from));
-        if (print) {
-            result = ndr_print_string_with([&](ndr_print &ndr) {
-                ndr.flags = out.flags;
-                show(ndr, name, r);
-            });
-            return NDR_ERR_SUCCESS;
-        }
-        ndr_push to;
-        to.flags = out.flags;
-        NDR_CHECK(push(to, r));
-        result = data_blob_hex_string(ndr_push_blob(to)) + "\n";
-        return NDR_ERR_SUCCESS;
-    }
-};
-
-constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;
-using runner = ndr_error_code (*)(job &, const char *name, uint32_t level);
-
-template <class T> ndr_error_code run_record(job &job, const char *name, uint32_t level) {
-    T r{};
-    return job.run(
-        name, r,
-        [&](ndr_pull &ndr, T &x) {
-            ndr.switch_tokens.store(&x, level);
-            return ndr_get_described(ndr, whole, x);
-        },
-        [&](ndr_push &ndr, T &x) {
-            ndr.switch_tokens.store(&x, level);
-            return ndr_put_described(ndr, whole, x);
-        },
-        [&](ndr_print &ndr, const char *label, T &x) {
-            ndr.switch_tokens.store(&x, level);
-            ndr_show_described(ndr, label, x);
-        });
-}
-
-template <class T> ndr_error_code run_call(job &job, const char *name, uint32_t halves) {
-    T r{};
-    return job.run(
-        name, r, [&](ndr_pull &ndr, T &x) { return ndr_pull_call(ndr, int(halves), x); },
-        [&](ndr_push &ndr, T &x) { return ndr_push_call(ndr, int(halves), x); },
-        [&](ndr_print &ndr, const char *label, T &x) {
-            ndr_print_call(ndr, label, int(halves), x);
-        });
-}
-
-const std::map<std::string, runner> records = {
-#define X(type) {#type, run_record<type>},
-    // clang-format off
-    X(GUID)
-    X(dom_sid)
-    X(file_id)
-    X(server_id)
-    X(policy_handle)
-    X(security_ace)
-    X(security_acl)
-    X(security_descriptor)
-    X(sec_desc_buf)
-    X(winreg_Data)
-    X(lsa_String)
-    X(lsa_StringLarge)
-    X(lsa_AsciiString)
-    X(lsa_AsciiStringLarge)
-    X(lsa_PrivilegeSet)
-    X(netr_SamInfo3)
-    X(named_pipe_auth_req)
-    X(named_pipe_auth_rep)
-    X(notify_entry)
-    X(notify_depth)
-    X(notify_array)
-    X(notify_entry_array)
-    X(notify_event)
-    X(eventlog_Record_kvs)
-    X(ENUM_SERVICE_STATUSW)
-    X(AuthenticationInformation)
-    X(trustAuthInOutBlob)
-    X(trustCurrentPasswords)
-    X(trustDomainPasswords)
-    X(xattr_DosInfo)
-    X(xattr_NTACL_Info)
-    X(drsuapi_DsReplicaObjectListItem)
-    X(drsuapi_DsReplicaObjectListItemEx)
-    X(drsuapi_DsGetNCChangesCompressedCtr)
-    NDR_XATTR_RECORDS(X)
-    NDR_DRSUAPI_RECORDS(X)
-// clang-format on
-#undef X
-};
-
-ndr_error_code run_named(job &job, const std::string &name) {
-    size_t colon = name.find(':');
-    std::string type = name.substr(0, colon),
-                rest = colon == name.npos ? "" : name.substr(colon + 1);
-    if (name == "samr:55:in" || name == "samr:55:out")
-        return run_call<samr_ChangePasswordUser2>(job, samr_ChangePasswordUser2::ndr_name,
-                                                  rest == "55:in" ? NDR_IN : NDR_OUT);
-    auto found = records.find(type);
-    if (found == records.end())
-        throw usage();
-    return found->second(job, type.c_str(), uint32_t(strtoul(rest.c_str(), nullptr, 0)));
-}
-
 std::string standard_input() {
     return {std::istreambuf_iterator<char>(std::cin), std::istreambuf_iterator<char>()};
-}
-
-DATA_BLOB hex_input() {
-    std::string text = standard_input();
-    std::erase_if(text, [](unsigned char c) { return isspace(c); });
-    return strhex_to_data_blob(text);
 }
 
 int fail(const std::string &message) {
@@ -181,53 +46,21 @@ int fail(const std::string &message) {
     return 1;
 }
 
-// The headers of a packet, by its type: read, or written from what was read.
-bool headers(prs_buffer &ps) {
-    static RPC_HDR hdr;
-    static RPC_HDR_REQ req;
-    static RPC_HDR_RESP resp;
-    static RPC_HDR_FAULT fault;
-    static RPC_HDR_RB rb;
-    static RPC_HDR_BA ba;
-    static RPC_HDR_AUTH auth;
-    if (!smb_io_rpc_hdr("hdr", hdr, ps, 0))
-        return false;
-    bool done = true;
-    switch (hdr.pkt_type) {
-    case DCERPC_PKT_REQUEST:
-        done = smb_io_rpc_hdr_req("req", req, ps, 0);
-        break;
-    case DCERPC_PKT_FAULT:
-        done =
-            smb_io_rpc_hdr_resp("resp", resp, ps, 0) && smb_io_rpc_hdr_fault("fault", fault, ps, 0);
-        break;
-    case DCERPC_PKT_RESPONSE:
-        done = smb_io_rpc_hdr_resp("resp", resp, ps, 0);
-        break;
-    case DCERPC_PKT_BIND:
-    case DCERPC_PKT_ALTER:
-        done = smb_io_rpc_hdr_rb("rb", rb, ps, 0);
-        break;
-    case DCERPC_PKT_BIND_ACK:
-    case DCERPC_PKT_ALTER_RESP:
-        done = smb_io_rpc_hdr_ba("ba", ba, ps, 0);
-        break;
-    }
-    if (!done || !hdr.auth_len)
-        return done;
-    uint32_t trailer = RPC_HDR_AUTH_LEN + hdr.auth_len;
-    if (ps.unmarshalling && // the verifier stands at the end
-        (hdr.frag_len < trailer || !prs_set_offset(ps, hdr.frag_len - trailer)))
-        return false;
-    return smb_io_rpc_hdr_auth("auth", auth, ps, 0);
+ndr_error_code read(any_record &record, options in) {
+    DATA_BLOB input = hex_bytes(standard_input());
+    ndr_pull from(input);
+    from.flags = in.flags;
+    NDR_CHECK(record.pull(from));
+    return in.all ? ndr_pull_all_read(from) : NDR_ERR_SUCCESS;
 }
 
 int pdu() {
+    rpc_headers headers;
     prs_buffer in, out;
-    DATA_BLOB bytes = hex_input();
+    DATA_BLOB bytes = hex_bytes(standard_input());
     prs_give_memory(in, std::span(bytes));
     prs_switch_type(in, UNMARSHALL);
-    if (!headers(in) || !prs_init(out, 0, nullptr, MARSHALL) || !headers(out))
+    if (!headers.code(in) || !prs_init(out, 0, nullptr, MARSHALL) || !headers.code(out))
         return fail("bad PDU");
     std::cout << data_blob_hex_string(out.buffer.first(prs_offset(out))) << "\n";
     return 0;
@@ -265,26 +98,57 @@ int unpack(const std::string &name, const std::string &length) {
     return write_bytes(code, plain.data);
 }
 
+// The record of this name, with the level behind its colon.
+std::unique_ptr<any_record> find(const std::string &name) {
+    size_t colon = name.find(':');
+    for (auto &record : every_record()) {
+        if (record->name == name)
+            return std::move(record);
+        if (record->name != name.substr(0, colon))
+            continue;
+        record->level = colon == name.npos ? 0 : uint32_t(strtoul(&name[colon + 1], nullptr, 0));
+        return std::move(record);
+    }
+    throw usage();
+}
+
+int show(const std::string &name, options in) {
+    auto record = find(name);
+    if (ndr_error_code code = read(*record, in); code != NDR_ERR_SUCCESS)
+        return fail(ndr_errstr(code));
+    std::cout << ndr_print_string_with([&](ndr_print &ndr) {
+        ndr.flags = in.flags;
+        record->print(ndr);
+    });
+    return 0;
+}
+
+int recode(const std::string &name, options in, options out) {
+    auto record = find(name);
+    ndr_push to;
+    to.flags = out.flags;
+    ndr_error_code code = read(*record, in);
+    if (code == NDR_ERR_SUCCESS)
+        code = record->push(to);
+    if (code != NDR_ERR_SUCCESS)
+        return fail(ndr_errstr(code));
+    std::cout << data_blob_hex_string(ndr_push_blob(to)) << "\n";
+    return 0;
+}
+
 int run(const std::vector<std::string> &args) {
+    auto words = [&](size_t i) { return args.size() > i ? args[i] : "-"; };
     if (args.size() == 1 && args[0] == "pdu")
         return pdu();
     if (args.size() == 2 && args[0] == "pack")
         return pack(args[1]);
     if (args.size() == 3 && args[0] == "unpack")
         return unpack(args[1], args[2]);
-    auto arg = [&](size_t i) { return args.size() > i ? args[i] : "-"; };
-    if (args.size() < 2 || (args[0] != "print" && args[0] != "recode"))
-        throw usage();
-    job job{hex_input(),
-            parse(arg(2)),
-            parse(args.size() > 3 ? args[3] : arg(2)),
-            args[0] == "print",
-            {}};
-    ndr_error_code code = run_named(job, args[1]);
-    if (code != NDR_ERR_SUCCESS)
-        return fail(ndr_errstr(code));
-    std::cout << job.result;
-    return 0;
+    if (args.size() >= 2 && args[0] == "print")
+        return show(args[1], parse(words(2)));
+    if (args.size() >= 2 && args[0] == "recode")
+        return recode(args[1], parse(words(2)), parse(words(args.size() > 3 ? 3 : 2)));
+    throw usage();
 }
 
 } // namespace

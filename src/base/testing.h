@@ -1,5 +1,6 @@
 #pragma once
 // For the tests of all rooms.
+#include "base/debug.h"
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -27,6 +28,11 @@ test_directory(const std::string &parent = std::filesystem::temp_directory_path(
         abort();
     return made.paths.emplace_back(path);
 }
+
+struct no_log { // while it lives, for tests that provoke messages
+    no_log() { debug_level[DEBUG_ALL] = -1; }
+    ~no_log() { debug_level[DEBUG_ALL] = 0; }
+};
 
 // Runs the body, with its expectations, in a process of its own: for stores that stay open as long
 // as the process lives.

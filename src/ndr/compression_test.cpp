@@ -1,32 +1,23 @@
-#include "base/encode.h"
 #include "ndr/lzxpress.h"
 #include "ndr/mszip.h"
-#include "ndr/ndr_compression.h"
+#include "ndr/testing.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 
 static DATA_BLOB text(const std::string &s) { return {s.begin(), s.end()}; }
 
-static std::string xpress(const DATA_BLOB &plain) {
+static DATA_BLOB xpress(const DATA_BLOB &plain) {
     DATA_BLOB out(lzxpress_bound(plain.size()));
     out.resize(size_t(lzxpress_compress(plain, out)));
-    return data_blob_hex_string(out);
+    return out;
 }
 
 TEST(Lzxpress, Vectors) {
-    EXPECT_EQ(xpress({}), "");
-    EXPECT_EQ(xpress({7}), "0000000007");
-    EXPECT_EQ(xpress(DATA_BLOB(8, 'a')), "00000040"
-                                         "61"
-                                         "0400");
-    EXPECT_EQ(xpress(DATA_BLOB(300, 'a')), "00000060"
-                                           "61"
-                                           "0700"
-                                           "9f"
-                                           "ff"
-                                           "1501"
-                                           "0700");
+    EXPECT_EQ(xpress({}), DATA_BLOB());
+    EXPECT_EQ(xpress({7}), hex_bytes("00000000 07"));
+    EXPECT_EQ(xpress(DATA_BLOB(8, 'a')), hex_bytes("00000040 61 0400"));
+    EXPECT_EQ(xpress(DATA_BLOB(300, 'a')), hex_bytes("00000060 61 0700 9f ff 1501 0700"));
 
     struct {
         const char *input;
@@ -38,10 +29,8 @@ TEST(Lzxpress, Vectors) {
                  {"00000040 61 07", 9, "a"},
                  {"000000", 9, ""}};
     for (auto &c : cases) {
-        std::string digits = c.input;
-        std::erase(digits, ' ');
         DATA_BLOB out(c.room);
-        out.resize(size_t(lzxpress_decompress(strhex_to_data_blob(digits), out)));
+        out.resize(size_t(lzxpress_decompress(hex_bytes(c.input), out)));
         EXPECT_EQ(out, text(c.expected)) << c.input;
     }
 }
@@ -79,40 +68,24 @@ TEST(NdrCompression, RoundTrip) {
     EXPECT_EQ(ndr_push_compression_start(sub, content, 4, NDR_NO_SIZE), NDR_ERR_COMPRESSION);
 }
 
-TEST(NdrCompression, ShortChunks) {
-    auto pull = [](int algorithm, const char *input, DATA_BLOB &out) {
-        DATA_BLOB bytes = strhex_to_data_blob(input);
+TEST(NdrCompression, ChunksOfOtherLengths) {
+    constexpr int MSZIP = DRSUAPI_COMPRESSION_TYPE_MSZIP, XPRESS = DRSUAPI_COMPRESSION_TYPE_XPRESS;
+    struct {
+        int algorithm;
+        const char *input; // for 3 bytes
+        ndr_error_code code;
+    } cases[] = {{XPRESS, "03000000 05000000 0000000061", NDR_ERR_SUCCESS}, // the rest is zeros
+                 {MSZIP, "03000000 04000000 434b0300", NDR_ERR_COMPRESSION},
+                 {MSZIP, "01800000 04000000 434b0300", NDR_ERR_COMPRESSION},
+                 {MSZIP, "00000000 05000000 434b0300", NDR_ERR_BUFSIZE}};
+    for (auto &c : cases) {
+        DATA_BLOB bytes = hex_bytes(c.input);
         ndr_pull sub(bytes), content;
-        ndr_error_code code = ndr_pull_compression_start(sub, content, algorithm, 3);
-        out.assign(content.data.begin(), content.data.end());
-        return code;
-    };
-    DATA_BLOB out;
-    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_XPRESS,
-                   "03000000"
-                   "05000000"
-                   "0000000061",
-                   out),
-              NDR_ERR_SUCCESS);
-    EXPECT_EQ(out, (DATA_BLOB{'a', 0, 0}));
-    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
-                   "03000000"
-                   "04000000"
-                   "434b0300",
-                   out),
-              NDR_ERR_COMPRESSION);
-    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
-                   "01800000"
-                   "04000000"
-                   "434b0300",
-                   out),
-              NDR_ERR_COMPRESSION);
-    EXPECT_EQ(pull(DRSUAPI_COMPRESSION_TYPE_MSZIP,
-                   "00000000"
-                   "05000000"
-                   "434b0300",
-                   out),
-              NDR_ERR_BUFSIZE);
+        EXPECT_EQ(ndr_pull_compression_start(sub, content, c.algorithm, 3), c.code) << c.input;
+        if (c.code == NDR_ERR_SUCCESS) {
+            EXPECT_TRUE(std::ranges::equal(content.data, DATA_BLOB{'a', 0, 0}));
+        }
+    }
 }
 
 TEST(Mszip, BlocksShareTheirWindow) {

@@ -3,13 +3,13 @@
 #include "base/util_str.h"
 #include "ndr/wiped.h"
 
-ndr_push::~ndr_push() { wipe(data); }
+ndr_push::~ndr_push() { data_blob_clear(data); }
 
 // Positions have 32 bits.
 ndr_pull::ndr_pull(std::span<const uint8_t> bytes)
     : data(bytes.first(std::min<size_t>(bytes.size(), UINT32_MAX))) {}
 
-ndr_pull::~ndr_pull() { wipe(own); }
+ndr_pull::~ndr_pull() { data_blob_clear(own); }
 
 std::span<const uint8_t> ndr_push_blob(ndr_push &ndr) {
     if (ndr.offset < ndr.data.size())

@@ -134,7 +134,7 @@ inline ndr_error_code ndr_error(const ndr_push &ndr, ndr_error_code code, const 
 inline ndr_error_code ndr_error(const ndr_pull &ndr, ndr_error_code code, const std::string &text) {
     return ndr_pull_error(ndr, code, "%s", text.c_str());
 }
-// "src/ndr/ndr.h:123", for messages that name their place.
+// "ndr/ndr.h:123", for messages that name their place.
 std::string ndr_location(const std::source_location &at = std::source_location::current());
 
 // ---- values under the address of the member they belong to, see ndr/ndr_token.h
@@ -192,12 +192,16 @@ ndr_error_code ndr_push_struct_blob(DATA_BLOB &blob, const T &record, F push) {
     return NDR_ERR_SUCCESS;
 }
 
+// The function for a union of this level.
+template <class F> auto ndr_with_level(uint32_t level, F code) {
+    return [level, code](auto &ndr, int pass, auto &r) {
+        ndr.switch_tokens.store(&r, level);
+        return code(ndr, pass, r);
+    };
+}
 template <class T, class F>
 ndr_error_code ndr_push_union_blob(DATA_BLOB &blob, const T &record, uint32_t level, F push) {
-    return ndr_push_struct_blob(blob, record, [&](ndr_push &ndr, int pass, const T &r) {
-        ndr.switch_tokens.store(&r, level);
-        return push(ndr, pass, r);
-    });
+    return ndr_push_struct_blob(blob, record, ndr_with_level(level, push));
 }
 
 template <class T, class F>
@@ -218,12 +222,6 @@ ndr_error_code ndr_pull_struct_blob_all(std::span<const uint8_t> blob, T &record
     });
 }
 
-template <class F> auto ndr_with_level(uint32_t level, F pull) {
-    return [level, pull](ndr_pull &ndr, int pass, auto &r) {
-        ndr.switch_tokens.store(&r, level);
-        return pull(ndr, pass, r);
-    };
-}
 template <class T, class F>
 ndr_error_code ndr_pull_union_blob(std::span<const uint8_t> blob, T &record, uint32_t level,
                                    F pull) {
@@ -246,8 +244,5 @@ template <class T, class F> uint32_t ndr_size_struct(const T &record, uint32_t f
 }
 template <class T, class F>
 uint32_t ndr_size_union(const T &record, uint32_t flags, uint32_t level, F push) {
-    return ndr_size_struct(record, flags, [&](ndr_push &ndr, int pass, const T &r) {
-        ndr.switch_tokens.store(&r, level);
-        return push(ndr, pass, r);
-    });
+    return ndr_size_struct(record, flags, ndr_with_level(level, push));
 }

@@ -19,21 +19,22 @@ static void log_chunk(const char *what, uint32_t plain, uint32_t compressed) {
           compressed, compressed);
 }
 
-// ---- writing
-
 namespace {
 
-// The state lives for the whole stream; every chunk is the dictionary of the next.
+// The state of a whole stream; every chunk is the dictionary of the next. The first chunk begins
+// it, and zlib ends one that never began as well.
 struct deflater {
     z_stream stream{};
-    bool ready = false;
-    ~deflater() {
-        if (ready)
-            deflateEnd(&stream);
-    }
+    ~deflater() { deflateEnd(&stream); }
+};
+struct inflater {
+    z_stream stream{};
+    ~inflater() { inflateEnd(&stream); }
 };
 
 } // namespace
+
+// ---- writing
 
 static ndr_error_code zlib_push_error(const ndr_push &ndr, const char *call, int result) {
     return ndr_push_error(ndr, NDR_ERR_COMPRESSION, "Bad %s error %s(%d) (PUSH)", call,
@@ -44,12 +45,11 @@ static ndr_error_code zlib_push_error(const ndr_push &ndr, const char *call, int
 static ndr_error_code deflate_chunk(ndr_push &sub, deflater &state, std::span<uint8_t> chunk,
                                     uint32_t &size) {
     z_stream &stream = state.stream;
-    if (!state.ready) {
+    if (!stream.state) {
         int result = deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 9,
                                   Z_DEFAULT_STRATEGY);
         if (result != Z_OK)
             return zlib_push_error(sub, "deflateInit2", result);
-        state.ready = true;
     }
     uLong most = deflateBound(&stream, uLong(chunk.size()));
     NDR_CHECK(ndr_push_expand(sub, 2 + most));
@@ -129,19 +129,6 @@ ndr_error_code ndr_push_compression_end(ndr_push &sub, ndr_push &plain, int algo
 
 // ---- reading
 
-namespace {
-
-struct inflater {
-    z_stream stream{};
-    bool ready = false;
-    ~inflater() {
-        if (ready)
-            inflateEnd(&stream);
-    }
-};
-
-} // namespace
-
 static ndr_error_code zlib_pull_error(const ndr_pull &ndr, const char *call, int result) {
     return ndr_pull_error(ndr, NDR_ERR_COMPRESSION, "Bad %s error %s(%d) (PULL)", call,
                           zError(result), result);
@@ -162,11 +149,10 @@ static ndr_error_code inflate_chunk(const ndr_pull &sub, inflater &state,
     stream.next_out = out.empty() ? &nothing : out.data();
     stream.avail_out = uInt(out.size());
     int result = Z_OK;
-    if (!state.ready) {
+    if (!stream.state) {
         result = inflateInit2(&stream, -MAX_WBITS);
         if (result != Z_OK)
             return zlib_pull_error(sub, "inflateInit2", result);
-        state.ready = true;
     }
     while (result == Z_OK)
         result = inflate(&stream, Z_BLOCK);

@@ -245,7 +245,7 @@ inline constexpr auto ndr_put_described = []<class T>(ndr_push &n, int pass, con
         if constexpr (ndr_union<T>)
             wire::choice{ndr_push_get_switch_value(n, &r)}.push(n, pass, r);
         else
-            ndr_default<T>::push(n, pass, r);
+            wire::by_type::push(n, pass, r);
     });
 };
 inline constexpr auto ndr_get_described = []<class T>(ndr_pull &n, int pass, T &r) {
@@ -253,14 +253,14 @@ inline constexpr auto ndr_get_described = []<class T>(ndr_pull &n, int pass, T &
         if constexpr (ndr_union<T>)
             wire::choice{ndr_pull_get_switch_value(n, &r)}.pull(n, pass, r);
         else
-            ndr_default<T>::pull(n, pass, r);
+            wire::by_type::pull(n, pass, r);
     });
 };
 inline constexpr auto ndr_show_described = []<class T>(ndr_print &n, const char *name, const T &r) {
     if constexpr (ndr_union<T>)
         wire::choice{ndr_print_get_switch_value(n, &r)}.print(n, name, r);
     else
-        ndr_default<T>::print(n, name, r);
+        wire::by_type::print(n, name, r);
 };
 
 template <class T> ndr_error_code ndr_push_struct_blob(DATA_BLOB &blob, const T &r) {

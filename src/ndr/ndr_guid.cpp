@@ -123,3 +123,39 @@ void ndr_print_policy_handle(ndr_print &ndr, const char *name, const policy_hand
     ndr_print_GUID(ndr, "uuid", handle.uuid);
     ndr.depth--;
 }
+
+ndr_error_code ndr_push_file_id(ndr_push &ndr, int pass, const file_id &id) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_push_udlong(ndr, pass, id.devid));
+    NDR_CHECK(ndr_push_udlong(ndr, pass, id.inode));
+    return ndr_push_udlong(ndr, pass, id.extid);
+}
+ndr_error_code ndr_pull_file_id(ndr_pull &ndr, int pass, file_id &id) {
+    if (!(pass & NDR_DO_SCALARS))
+        return NDR_ERR_SUCCESS;
+    NDR_CHECK(ndr_pull_udlong(ndr, pass, id.devid));
+    NDR_CHECK(ndr_pull_udlong(ndr, pass, id.inode));
+    return ndr_pull_udlong(ndr, pass, id.extid);
+}
+void ndr_print_file_id(ndr_print &ndr, const char *name, const file_id &id) {
+    ndr_print_struct(ndr, name, "file_id");
+    ndr.depth++;
+    ndr_print_udlong(ndr, "devid", id.devid);
+    ndr_print_udlong(ndr, "inode", id.inode);
+    ndr_print_udlong(ndr, "extid", id.extid);
+    ndr.depth--;
+}
+
+ndr_error_code ndr_push_server_id(ndr_push &ndr, int pass, const server_id &id) {
+    return pass & NDR_DO_SCALARS ? ndr_push_int32(ndr, pass, id.id) : NDR_ERR_SUCCESS;
+}
+ndr_error_code ndr_pull_server_id(ndr_pull &ndr, int pass, server_id &id) {
+    return pass & NDR_DO_SCALARS ? ndr_pull_int32(ndr, pass, id.id) : NDR_ERR_SUCCESS;
+}
+void ndr_print_server_id(ndr_print &ndr, const char *name, const server_id &id) {
+    ndr_print_struct(ndr, name, "server_id");
+    ndr.depth++;
+    ndr_print_uint32(ndr, "id", uint32_t(id.id));
+    ndr.depth--;
+}

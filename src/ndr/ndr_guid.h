@@ -1,8 +1,10 @@
 #pragma once
-// GUIDs in their text forms and in the transfer syntax. The record and its 16 bytes are in
-// base/guid.h.
+// GUIDs in their text forms, and the identifiers of base in the transfer syntax: GUIDs, handles of
+// open objects, files, processes.
+#include "base/file_id.h"
 #include "base/guid.h"
 #include "base/ntstatus.h"
+#include "base/server_id.h"
 #include "ndr/ndr.h"
 
 struct ndr_syntax_id { // an interface or a transfer syntax
@@ -32,9 +34,13 @@ int GUID_compare(const GUID &a, const GUID &b); // 0 when equal; no order for st
 inline bool policy_handle_empty(const policy_handle &handle) { return handle == policy_handle{}; }
 inline bool ndr_syntax_id_equal(const ndr_syntax_id &a, const ndr_syntax_id &b) { return a == b; }
 
-ndr_error_code ndr_push_GUID(ndr_push &ndr, int pass, const GUID &guid);
-ndr_error_code ndr_pull_GUID(ndr_pull &ndr, int pass, GUID &guid);
 struct ndr_print;
-ndr_error_code ndr_push_policy_handle(ndr_push &ndr, int pass, const policy_handle &handle);
-ndr_error_code ndr_pull_policy_handle(ndr_pull &ndr, int pass, policy_handle &handle);
-void ndr_print_policy_handle(ndr_print &ndr, const char *name, const policy_handle &handle);
+#define X(type)                                                                                    \
+    ndr_error_code ndr_push_##type(ndr_push &ndr, int pass, const type &id);                       \
+    ndr_error_code ndr_pull_##type(ndr_pull &ndr, int pass, type &id);                             \
+    void ndr_print_##type(ndr_print &ndr, const char *name, const type &id);
+X(GUID)
+X(policy_handle)
+X(file_id)
+X(server_id)
+#undef X

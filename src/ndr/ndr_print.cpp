@@ -5,6 +5,7 @@
 #include "base/nterr.h"
 #include "base/util_str.h"
 #include "ndr/ndr_guid.h"
+#include "ndr/ndr_sid.h"
 #include <bit>
 #include <netdb.h>
 #include <sys/socket.h>

@@ -1,9 +1,8 @@
 #pragma once
 // Records as indented lines of names and values, for the log and for people.
 //
-// Printers of numbers are declared in ndr/ndr_basic.h. What is secret is never shown.
-#include "base/dom_sid.h"
-#include "base/guid.h"
+// Printers of numbers and identifiers are declared beside their codecs. What is secret is never
+// shown.
 #include "base/secret.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_string.h"
@@ -78,9 +77,4 @@ inline void ndr_print_string(ndr_print &ndr, const char *name, const std::string
 }
 void ndr_print_string_array(ndr_print &ndr, const char *name, const ndr_strings &texts);
 void ndr_print_secret(ndr_print &ndr, const char *name, const secret &value); // its size only
-void ndr_print_GUID(ndr_print &ndr, const char *name, const GUID &guid);
-void ndr_print_dom_sid(ndr_print &ndr, const char *name, const dom_sid &sid);
-void ndr_print_dom_sid0(ndr_print &ndr, const char *name, const dom_sid &sid);
-void ndr_print_dom_sid2(ndr_print &ndr, const char *name, const dom_sid &sid);
-void ndr_print_dom_sid28(ndr_print &ndr, const char *name, const dom_sid &sid);
 void ndr_print_sockaddr_storage(ndr_print &ndr, const char *name, const sockaddr_storage &address);

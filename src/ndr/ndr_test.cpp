@@ -1,17 +1,11 @@
 // Tests of the engine below the descriptions: numbers, texts, sub-contexts, relative pointers.
-#include "base/debug.h"
-#include "base/encode.h"
-#include "ndr/ndr_describe.h"
+#include "base/testing.h"
+#include "ndr/testing.h"
 #include <algorithm>
-#include <gtest/gtest.h>
 
 constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;
 
 static std::string hex(ndr_push &ndr) { return data_blob_hex_string(ndr_push_blob(ndr)); }
-static DATA_BLOB bytes(std::string text) {
-    std::erase(text, ' ');
-    return strhex_to_data_blob(text);
-}
 
 // What a value behind one byte looks like, and whether it comes back.
 template <class T>
@@ -68,17 +62,16 @@ TEST(Ndr, Numbers) {
     ASSERT_EQ(ndr_push_time_t(out, whole, -2), NDR_ERR_SUCCESS);
     ASSERT_EQ(ndr_push_pointer(out, whole, uint64_t{1} << 40), NDR_ERR_SUCCESS);
     EXPECT_EQ(hex(out), "feffffff00000000ffffffff");
-    debug_level[0] = -1;
+    no_log quiet;
     uint32_t narrow;
     uint16_t narrower;
-    DATA_BLOB high = bytes("01000000 01000000");
+    DATA_BLOB high = hex_bytes("01000000 01000000");
     ndr_pull in(high);
     in.flags = NDR_USE_NDR64;
     EXPECT_EQ(ndr_pull_uint3264(in, whole, narrow), NDR_ERR_NDR64);
     in.offset = 0;
     in.flags |= NDR_BIG_ENDIAN;
     EXPECT_EQ(ndr_pull_uint1632(in, whole, narrower), NDR_ERR_NDR64);
-    debug_level[0] = 0;
 }
 
 TEST(Ndr, AddressesPointersBlobs) {
@@ -164,7 +157,7 @@ TEST(Ndr, Strings) {
         ndr_push out;
         out.flags = c.flags;
         ASSERT_EQ(ndr_push_string(out, whole, c.text), NDR_ERR_SUCCESS);
-        EXPECT_EQ(hex(out), data_blob_hex_string(bytes(c.expected)));
+        EXPECT_EQ(hex(out), data_blob_hex_string(hex_bytes(c.expected)));
         ndr_pull in(ndr_push_blob(out));
         in.flags = c.flags;
         std::string text;
@@ -186,7 +179,7 @@ TEST(Ndr, Strings) {
         {S | A, "04000000 61006200", NDR_ERR_SUCCESS, "a"},
     };
     for (auto &c : pulls) {
-        DATA_BLOB input = bytes(c.input);
+        DATA_BLOB input = hex_bytes(c.input);
         ndr_pull in(input);
         in.flags = c.flags;
         std::string text;
@@ -210,7 +203,7 @@ TEST(Ndr, StringLists) {
         return hex(ndr);
     };
     auto pull = [](uint32_t flags, const char *input) {
-        DATA_BLOB data = bytes(input);
+        DATA_BLOB data = hex_bytes(input);
         ndr_pull ndr(data);
         ndr.flags = flags;
         ndr_strings texts;
@@ -289,7 +282,7 @@ TEST(Ndr, Subcontexts) {
         ASSERT_EQ(ndr_push_subcontext_start(out, sub, c.header, c.size), NDR_ERR_SUCCESS);
         ASSERT_EQ(ndr_push_array_uint8(sub, whole, content), NDR_ERR_SUCCESS);
         ASSERT_EQ(ndr_push_subcontext_end(out, sub, c.header, c.size), NDR_ERR_SUCCESS);
-        EXPECT_EQ(hex(out), data_blob_hex_string(bytes(c.expected)));
+        EXPECT_EQ(hex(out), data_blob_hex_string(hex_bytes(c.expected)));
 
         ndr_pull in(ndr_push_blob(out)), part;
         in.flags = c.flags;
@@ -317,7 +310,7 @@ TEST(Ndr, Subcontexts) {
          NDR_ERR_SUBCONTEXT},
     };
     for (auto &c : faults) {
-        DATA_BLOB input = bytes(c.input);
+        DATA_BLOB input = hex_bytes(c.input);
         ndr_pull in(input), part;
         EXPECT_EQ(ndr_pull_subcontext_start(in, part, c.header, c.size), c.code) << c.input;
     }
@@ -396,13 +389,13 @@ TEST(Ndr, Sids) {
         return code == NDR_ERR_SUCCESS ? hex(ndr) : ndr_errstr(code);
     };
     auto pulled = [](auto pull, const std::string &input) {
-        DATA_BLOB data = bytes(input);
+        DATA_BLOB data = hex_bytes(input);
         ndr_pull ndr(data);
         dom_sid sid = *dom_sid_parse_hmem("S-1-1-0");
         ndr_error_code code = pull(ndr, whole, sid);
         return code == NDR_ERR_SUCCESS ? dom_sid_string(sid) : ndr_errstr(code);
     };
-    auto packed = [](const std::string &text) { return data_blob_hex_string(bytes(text)); };
+    auto packed = [](const std::string &text) { return data_blob_hex_string(hex_bytes(text)); };
     EXPECT_EQ(pushed(ndr_push_dom_sid, four), packed(plain));
     EXPECT_EQ(pushed(ndr_push_dom_sid2, four), packed("04000000" + plain));
     EXPECT_EQ(pushed(ndr_push_dom_sid28, four), packed(plain + "00000000"));

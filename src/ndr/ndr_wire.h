@@ -35,10 +35,9 @@ concept ndr_union = requires {
     T::ndr_level;
 };
 template <class T>
-concept ndr_record = requires {
+concept ndr_record = !ndr_union<T> && requires {
     T::ndr_name;
-}
-&&!ndr_union<T>;
+};
 
 template <class T> struct ndr_opt : std::false_type {};
 template <class T> struct ndr_opt<std::optional<T>> : std::true_type {};
@@ -120,8 +119,8 @@ template <ndr_record T> struct ndr_default<T> {
 };
 
 template <class T>
-concept ndr_number = (std::is_integral_v<T> || std::is_enum_v<T>)&&!std::is_same_v<T, bool> &&
-                     sizeof(T) <= 4;
+concept ndr_number = sizeof(T) <= 4 && !std::is_same_v<T, bool> &&
+                     (std::is_integral_v<T> || std::is_enum_v<T>);
 
 template <ndr_number T> struct ndr_default<T> {
     static void push(ndr_push &n, int pass, T x) {
@@ -176,13 +175,13 @@ namespace wire {
 
 struct by_type {
     template <class T> static void push(ndr_push &n, int pass, const T &x) {
-        ndr_default<T>::push(n, pass, x);
+        ndr_default<T>().push(n, pass, x);
     }
     template <class T> static void pull(ndr_pull &n, int pass, T &x) {
-        ndr_default<T>::pull(n, pass, x);
+        ndr_default<T>().pull(n, pass, x);
     }
     template <class T> static void print(ndr_print &n, const char *name, const T &x) {
-        ndr_default<T>::print(n, name, x);
+        ndr_default<T>().print(n, name, x);
     }
 };
 
@@ -441,7 +440,7 @@ struct bitmap : by_type {
     }
 };
 
-// Forms without template parameters have their bodies in ndr_describe.cpp.
+// Forms without template parameters have their bodies in ndr_wire.cpp.
 #define NDR_FORM_OF(type)                                                                          \
     void push(ndr_push &n, int pass, const type &x) const;                                         \
     void pull(ndr_pull &n, int pass, type &x) const;                                               \
@@ -484,18 +483,7 @@ struct sized_secret { // the same behind its size
 
 } // namespace wire
 
-template <> struct ndr_default<std::string> : wire::text {
-    static void push(ndr_push &n, int pass, const std::string &x) { wire::text().push(n, pass, x); }
-    static void pull(ndr_pull &n, int pass, std::string &x) { wire::text().pull(n, pass, x); }
-    static void print(ndr_print &n, const char *name, const std::string &x) {
-        ndr_print_string(n, name, x);
-    }
-};
-template <class T>
-requires ndr_opt<T>::value struct ndr_default<T> { // elements of arrays
-    static void push(ndr_push &n, int pass, const T &x) { wire::unique<>().push(n, pass, x); }
-    static void pull(ndr_pull &n, int pass, T &x) { wire::unique<>().pull(n, pass, x); }
-    static void print(ndr_print &n, const char *name, const T &x) {
-        wire::unique<>().print(n, name, x);
-    }
+template <> struct ndr_default<std::string> : wire::text {};
+template <class T> // in an array, say
+requires ndr_opt<T>::value struct ndr_default<T> : wire::unique<> {
 };

@@ -13,7 +13,7 @@
 
 static constexpr uint32_t MAX_PDU_FRAG_LEN = 4280;
 
-prs_buffer::~prs_buffer() { wipe(memory); }
+prs_buffer::~prs_buffer() { data_blob_clear(memory); }
 
 // ---- memory
 
@@ -59,8 +59,7 @@ std::vector<uint8_t> prs_take_memory(prs_buffer &ps) {
 }
 
 void prs_mem_free(prs_buffer &ps) {
-    wipe(ps.memory);
-    ps.memory = {};
+    data_blob_clear_free(ps.memory);
     ps.buffer = {};
     ps.offset = 0;
     ps.dynamic = false;
@@ -69,7 +68,7 @@ void prs_mem_free(prs_buffer &ps) {
 void prs_mem_clear(prs_buffer &ps) { std::ranges::fill(ps.buffer, 0); }
 
 void prs_give_memory(prs_buffer &ps, std::vector<uint8_t> memory) {
-    wipe(ps.memory);
+    data_blob_clear(ps.memory);
     ps.memory = std::move(memory);
     ps.buffer = ps.memory;
     ps.dynamic = true;

@@ -1,6 +1,6 @@
 #pragma once
-// The older marshalling buffer: one routine per record serves both directions. Headers of DCE/RPC
-// packets and registry files go through it.
+// The older marshalling buffer, for the headers of DCE/RPC packets: one routine per record serves
+// both directions.
 //
 // A routine writes the field at the current position, or reads it from there into the same
 // variable. Nothing is aligned unless prs_align is called, which zeroes the padding in both

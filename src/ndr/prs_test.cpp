@@ -1,21 +1,11 @@
-#include "base/debug.h"
 #include "base/encode.h"
+#include "base/testing.h"
 #include "ndr/prs.h"
 #include "ndr/rpc_hdr.h"
-#include <gtest/gtest.h>
 
-namespace {
-
-struct quiet { // these tests provoke messages of level 0
-    quiet() { debug_level[0] = -1; }
-    ~quiet() { debug_level[0] = 0; }
-};
-
-std::string written(const prs_buffer &ps) {
+static std::string written(const prs_buffer &ps) {
     return data_blob_hex_string(ps.buffer.first(ps.offset));
 }
-
-} // namespace
 
 TEST(Prs, Growth) {
     struct {
@@ -32,7 +22,7 @@ TEST(Prs, Growth) {
         EXPECT_TRUE(prs_grow(ps, c.extra));
         EXPECT_EQ(prs_data_size(ps), c.expected);
     }
-    quiet silence;
+    no_log quiet;
     prs_buffer in;
     ASSERT_TRUE(prs_init(in, 4, nullptr, UNMARSHALL));
     EXPECT_FALSE(prs_set_offset(in, 5));
@@ -95,7 +85,7 @@ TEST(Prs, CopiesAndMemory) {
     uint32_t word = 0x0A0B0C0D;
     ASSERT_TRUE(prs_uint32("", borrowed, 0, word));
     EXPECT_EQ(data[0], 0x0D);
-    quiet silence;
+    no_log quiet;
     EXPECT_FALSE(prs_uint32("", borrowed, 0, word)); // not ours to enlarge
     EXPECT_EQ(prs_take_memory(other).size(), 128u);
     EXPECT_EQ(prs_data_size(other), 0u);

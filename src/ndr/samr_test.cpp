@@ -1,5 +1,4 @@
-#include "base/encode.h"
-#include "ndr/samr.h"
+#include "ndr/testing.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 
@@ -30,11 +29,10 @@ static DATA_BLOB marshalled(const samr_ChangePasswordUser2 &r, uint32_t flags = 
 TEST(Samr, ChangePasswordUser2) {
     DATA_BLOB bytes = marshalled(request());
     ASSERT_EQ(bytes.size(), 1148u);
-    EXPECT_EQ(
-        binary_string(std::span(bytes).first(68)),
-        "000002000A000A00040002000500000000000000050000005C005C0053005200560000000800080008000200"
-        "0400000000000000040000007500730065007200"
-        "0C000200");
+    EXPECT_EQ(DATA_BLOB(bytes.begin(), bytes.begin() + 68),
+              hex_bytes("00000200 0a000a00 04000200 05000000 00000000 05000000 5c005c0053005200"
+                        "56000000 08000800 08000200 04000000 00000000 04000000 7500730065007200"
+                        "0c000200"));
     auto place = [&](uint8_t byte) { return std::ranges::find(bytes, byte) - bytes.begin(); };
     EXPECT_EQ(place(0x11), 68);
     EXPECT_EQ(place(0x22), 588);

@@ -123,7 +123,7 @@ struct security_acl {
         v("revision", r.revision);
         v.computed("size", r.size, [&] { return ndr_size_security_acl(r); });
         v.computed("num_aces", r.num_aces, [&] { return r.aces.size(); });
-        v("aces", r.aces, wire::array{v.pushing ? r.aces.size() : r.num_aces});
+        v("aces", r.aces, wire::array{v.pulling ? r.num_aces : r.aces.size()});
     }
 };
 

@@ -1,24 +1,18 @@
 #pragma once
-// Buffers that may hold passwords.
+// Growing buffers that may hold passwords. Who owns one ends with data_blob_clear.
+#include "base/data_blob.h"
 #include <algorithm>
-#include <cstdint>
 #include <cstring>
-#include <vector>
 
-inline void wipe(std::vector<uint8_t> &bytes) {
-    if (!bytes.empty())
-        explicit_bzero(bytes.data(), bytes.size());
-}
-
-// resize() for them: memory that is given back is wiped first.
-inline void resize_wiped(std::vector<uint8_t> &bytes, size_t size) {
+// resize() that wipes what it gives back.
+inline void resize_wiped(DATA_BLOB &bytes, size_t size) {
     if (size < bytes.size())
         explicit_bzero(bytes.data() + size, bytes.size() - size);
     if (size > bytes.capacity()) {
-        std::vector<uint8_t> larger;
+        DATA_BLOB larger;
         larger.reserve(std::max(size, 2 * bytes.capacity()));
         larger.assign(bytes.begin(), bytes.end());
-        wipe(bytes);
+        data_blob_clear(bytes);
         bytes = std::move(larger);
     }
     bytes.resize(size);

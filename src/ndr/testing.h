@@ -1,0 +1,316 @@
+#pragma once
+// For tests, the fuzzers and tests/ndr_drive: a sample of every described record, and the headers
+// of any packet.
+#include "base/encode.h"
+#include "ndr/drsblobs.h"
+#include "ndr/drsuapi.h"
+#include "ndr/eventlog.h"
+#include "ndr/named_pipe_auth.h"
+#include "ndr/notify.h"
+#include "ndr/rpc_hdr.h"
+#include "ndr/samr.h"
+#include "ndr/svcctl.h"
+#include "ndr/winreg.h"
+#include "ndr/xattr.h"
+
+inline DATA_BLOB hex_bytes(std::string digits) { // blanks and line ends don't count
+    std::erase_if(digits, [](unsigned char c) { return isspace(c); });
+    return strhex_to_data_blob(digits);
+}
+
+struct any_record { // whatever its type
+    std::string name;
+    uint32_t level = 0; // of a union
+    size_t size = 0;    // of the sample when it is marshalled; 0 where nobody has fixed it
+
+    virtual ~any_record() = default;
+    virtual ndr_error_code push(ndr_push &ndr) const = 0;
+    virtual ndr_error_code pull(ndr_pull &ndr) = 0; // replaces the sample
+    virtual void print(ndr_print &ndr) const = 0;
+};
+
+template <class T> struct record_of : any_record {
+    T r{};
+
+    ndr_error_code push(ndr_push &ndr) const override {
+        return ndr_with_level(level, ndr_put_described)(ndr, NDR_DO_SCALARS | NDR_DO_BUFFERS, r);
+    }
+    ndr_error_code pull(ndr_pull &ndr) override {
+        r = T{};
+        return ndr_with_level(level, ndr_get_described)(ndr, NDR_DO_SCALARS | NDR_DO_BUFFERS, r);
+    }
+    void print(ndr_print &ndr) const override {
+        ndr.switch_tokens.store(&r, level);
+        ndr_show_described(ndr, name.c_str(), r);
+    }
+};
+
+template <class T> struct call_of : any_record { // the level says which half
+    T r{};
+
+    ndr_error_code push(ndr_push &ndr) const override { return ndr_push_call(ndr, int(level), r); }
+    ndr_error_code pull(ndr_pull &ndr) override {
+        r = T{};
+        return ndr_pull_call(ndr, int(level), r);
+    }
+    void print(ndr_print &ndr) const override { ndr_print_call(ndr, T::ndr_name, int(level), r); }
+};
+
+namespace ndr_samples {
+
+inline const dom_sid sid = *dom_sid_parse_hmem("S-1-5-21-1-2-3");
+
+inline secret secret_of(size_t size) {
+    return secret(std::span<const uint8_t>(DATA_BLOB(size, 0x5A)));
+}
+
+inline security_descriptor descriptor() {
+    security_descriptor sd;
+    sd.owner_sid = sd.group_sid = sid;
+    security_ace plain, object;
+    plain.trustee = object.trustee = sid;
+    object.type = SEC_ACE_TYPE_ACCESS_ALLOWED_OBJECT;
+    object.object.flags = SEC_ACE_OBJECT_TYPE_PRESENT | SEC_ACE_INHERITED_OBJECT_TYPE_PRESENT;
+    sd.dacl = sd.sacl = security_acl{2, 0, 2, {plain, object}};
+    return sd;
+}
+
+inline netr_SamInfo3 logon() {
+    netr_SamInfo3 r;
+    r.base.effectivename.string = "user";
+    r.base.groupids = {{512, 7}, {513, 7}};
+    r.base.key = secret_of(16);
+    r.base.logondomainid = sid;
+    r.sids = {{sid, 7}, {std::nullopt, 7}};
+    return r;
+}
+
+inline named_pipe_auth_req_info3 client() {
+    named_pipe_auth_req_info3 r;
+    r.client_name = "b\u00e4r";
+    r.client_addr = "10.0.0.1";
+    r.server_name = "";
+    r.sam_info3 = logon();
+    r.session_key_length = 16;
+    r.session_key = secret_of(16);
+    r.gssapi_delegated_creds_length = 3;
+    r.gssapi_delegated_creds = secret_of(3);
+    return r;
+}
+
+inline notify_entry watch() {
+    notify_entry r;
+    r.server.id = 42;
+    r.path = "abc";
+    return r;
+}
+
+inline AuthenticationInformation authentication(uint32_t type) {
+    AuthenticationInformation r;
+    r.AuthType = type;
+    r.AuthInfo.nt4owf.password = secret_of(16);
+    r.AuthInfo.clear.password = secret_of(5);
+    return r;
+}
+
+inline drsuapi_DsReplicaObject object() {
+    drsuapi_DsReplicaObject r;
+    r.pname.emplace().stringname = "DC=example";
+    r.pname->sid = sid;
+    ATTR attribute;
+    attribute.paval.resize(2);
+    attribute.paval[0].pval = secret_of(5);
+    r.pattr = {attribute, attribute};
+    return r;
+}
+
+template <class Reply> void fill(Reply &r) {
+    r.pnc.emplace().stringname = "DC=example";
+    r.puptodatevecsrc.emplace().rgcursors.resize(2);
+    PrefixTableEntry prefix;
+    prefix.prefix.oid = "1.2.840.113556.1.4.1";
+    r.prefixtablesrc.pprefixentry = {prefix};
+    r.pobjects = std::make_unique<drsuapi_DsReplicaObjectListItemEx>();
+    r.pobjects->object = object();
+    r.pobjects->parent_object_guid.emplace();
+    r.pobjects->meta_data_ctr.emplace().rgmetadata.resize(2);
+    r.pobjects->next_object = std::make_unique<drsuapi_DsReplicaObjectListItemEx>();
+}
+
+inline drsuapi_DsGetNCChangesCtr6 reply6() {
+    drsuapi_DsGetNCChangesCtr6 r;
+    fill(r);
+    r.rgvalues.resize(1);
+    r.rgvalues[0].aval.pval = secret_of(2);
+    return r;
+}
+
+} // namespace ndr_samples
+
+inline std::vector<std::unique_ptr<any_record>> every_record() {
+    using namespace ndr_samples;
+    std::vector<std::unique_ptr<any_record>> all;
+    auto add = [&]<class Record>(const char *name, size_t size, uint32_t level, auto edit) {
+        auto sample = std::make_unique<Record>();
+        sample->name = name;
+        sample->size = size;
+        sample->level = level;
+        edit(sample->r);
+        all.push_back(std::move(sample));
+    };
+#define UNION(type, level, size, ...)                                                              \
+    add.operator()<record_of<type>>(#type, size, level,                                            \
+                                    [&]([[maybe_unused]] type &r) { __VA_ARGS__; })
+#define ADD(type, size, ...) UNION(type, 0, size, __VA_ARGS__)
+    ADD(GUID, 16);
+    ADD(dom_sid, 24, r = sid);
+    ADD(file_id, 24);
+    ADD(server_id, 4);
+    ADD(policy_handle, 20, r = {1, {0x12345678}});
+    ADD(security_ace, 8 + 24, r.trustee = sid);
+    ADD(security_acl, 8);
+    ADD(security_descriptor, 20 + 2 * 24 + 2 * (8 + 32 + 68), r = descriptor());
+    ADD(sec_desc_buf, 8);
+    ADD(sec_desc_buf, 12 + 284, r.sd = descriptor());
+    ADD(lsa_String, 8);
+    ADD(lsa_StringLarge, 8 + 12 + 6, r.string = "abc");
+    ADD(lsa_AsciiString, 8 + 12 + 3, r.string = "abc");
+    ADD(lsa_AsciiStringLarge, 8 + 12 + 3, r.string = "abc");
+    ADD(lsa_PrivilegeSet, 12 + 12, r.count = 1; r.set.resize(1));
+    ADD(netr_SamInfo3, 204);
+    ADD(netr_SamInfo3, 0, r = logon());
+    for (uint32_t type : {0, 1, 4, 5, 7, 3})
+        UNION(winreg_Data, type, 0, r = {"ab", 1, {"a", "b"}, {1, 2, 3}});
+
+    ADD(named_pipe_auth_req, 16);
+    ADD(named_pipe_auth_req, 16 + 204, r.level = 1);
+    ADD(named_pipe_auth_req, 52, r.level = 2);
+    ADD(named_pipe_auth_req, 60, r.level = 3);
+    ADD(named_pipe_auth_req, 0, r.level = 2; r.info.info2 = client());
+    ADD(named_pipe_auth_req, 0, r.level = 3; r.info.info3 = client());
+    for (uint32_t level : {0, 1, 2, 3})
+        ADD(named_pipe_auth_rep, level < 2 ? 20 : 36, r.level = level);
+
+    ADD(notify_entry, 52, r = watch());
+    ADD(notify_depth, 12);
+    ADD(notify_array, 4);
+    ADD(notify_array, 20, r.num_depths = 1; r.depth.resize(1));
+    ADD(notify_array, 24 + 56 + 52, r.num_depths = 1;
+        r.depth = {notify_depth{0, 0, 2, {watch(), watch()}}});
+    ADD(notify_entry_array, 8 + 52, r = {1, {watch()}});
+    ADD(notify_event, 12);
+
+    ADD(eventlog_Record_kvs, 88);
+    ADD(eventlog_Record_kvs, 88 + 6 + 10 + 3 + 1, r.source_name = "App"; r.num_of_strings = 2;
+        r.strings = {"a", "bc"}; r.sid = {1, 2, 3}; r.data = {4});
+    ADD(ENUM_SERVICE_STATUSW, 36 + 4, r.service_name = "a");
+
+    for (auto [type, size] : {std::pair(0, 16), {1, 32}, {2, 24}, {3, 20}})
+        ADD(AuthenticationInformation, size, r = authentication(type));
+    ADD(trustAuthInOutBlob, 12 + 24, r.count = 1; r.current = {{authentication(2)}});
+    ADD(trustAuthInOutBlob, 12, r.current.emplace(); r.previous.emplace());
+    ADD(trustCurrentPasswords, 8 + 24, r = {1, {authentication(TRUST_AUTH_TYPE_CLEAR)}});
+    ADD(trustDomainPasswords, 512 + 8 + 24 + 4 + 8,
+        r.outgoing = {1, {authentication(TRUST_AUTH_TYPE_CLEAR)}});
+
+    for (auto [version, size] : {std::pair(0xFFFF, 8), {1, 44}, {2, 57 + 3}, {3, 48}})
+        ADD(xattr_DosAttrib, size, r.version = version; r.info.oldinfo2.name = "abc");
+    ADD(xattr_DOSATTRIB, 5, r.version = 0xFFFF; r.info.compatinfoFFFF.attrib = 0x20);
+    ADD(xattr_DOSATTRIB, 56, r.version = 3; r.info.info3 = {XATTR_DOSINFO_ATTRIB, {0x20}});
+    ADD(xattr_DOSATTRIB, 8 + 44, r.version = 3; r.info.info3.info.attrib = 0x20);
+    UNION(xattr_DosInfo, 1, 44);
+    ADD(xattr_DosInfoFFFFCompat, 4);
+    ADD(xattr_DosInfo1, 40);
+    ADD(xattr_DosInfo2Old, 53);
+    ADD(xattr_DosInfo3, 44);
+    UNION(xattr_NTACL_Info, 1, 8);
+    ADD(security_descriptor_hash_v2, 20);
+    ADD(security_descriptor_hash_v3, 70);
+    ADD(xattr_NTACL, 8, r.version = 1);
+    ADD(xattr_NTACL, 8 + 284, r.version = 1; r.info.sd = descriptor());
+    ADD(xattr_NTACL, 28, r.version = 2; r.info.sd_hs2.emplace());
+    ADD(xattr_NTACL, 80 + 284, r.version = 3; r.info.sd_hs3.emplace().sd = descriptor());
+    ADD(xattr_DosStream, 21);
+    ADD(xattr_DosStreams, 8);
+    ADD(xattr_DosStreams, 12, r.streams.emplace());
+    ADD(xattr_DosStreams, 12 + 24 + 22, r = {2, {{{0, 5, 8, "a"}, {0, 5, 8, "a"}}}});
+    ADD(xattr_EA, 8);
+    ADD(xattr_DosEAs, 12 + 11, r = {1, {{{"x", {1, 2, 3}}}}});
+    ADD(kvs_xattrs, 15, r = {1, {{"x", {1, 2, 3}}}});
+
+    ADD(drsuapi_DsReplicaOID, 8 + 4 + 9, r.oid = "1.2.840.113556.1.4.1");
+    ADD(drsuapi_DsReplicaOID, 8 + 4 + 3, r.oid = "ff0102");
+    ADD(drsuapi_DsReplicaObjectIdentifier3, 56 + 6, r.dn = "ab");
+    ADD(drsuapi_DsReplicaObjectIdentifier3Binary, 56 + 6 + 2 + 4 + 3, r.dn = "ab";
+        r.binary = {1, 2, 3});
+    ADD(drsuapi_DsReplicaObjectListItem, 0, r.object = object();
+        r.next_object = std::make_unique<drsuapi_DsReplicaObjectListItem>());
+    ADD(drsuapi_DsReplicaObjectListItemEx, 0, r.object = object());
+    ADD(drsuapi_DsReplicaObject, 0, r = object());
+    ADD(drsuapi_DsReplicaMetaDataCtr, 0, r.rgmetadata.resize(2));
+    ADD(drsuapi_DsGetNCChangesCtr1, 0, fill(r));
+    ADD(drsuapi_DsGetNCChangesCtr6, 0, r = reply6());
+    ADD(drsuapi_DsGetNCChangesCtr1TS, 0, fill(r.ctr1));
+    ADD(drsuapi_DsGetNCChangesCtr6TS, 0, r.ctr6 = reply6());
+    ADD(drsuapi_DsGetNCChangesMSZIPCtr1, 12);
+    ADD(drsuapi_DsGetNCChangesMSZIPCtr6, 12);
+    ADD(drsuapi_DsGetNCChangesXPRESSCtr1, 12);
+    ADD(drsuapi_DsGetNCChangesXPRESSCtr6, 12);
+    UNION(drsuapi_DsGetNCChangesCompressedCtr, 0x00020001, 0, fill(r.mszip1.ts.emplace().ctr1));
+    UNION(drsuapi_DsGetNCChangesCompressedCtr, 0x00020006, 0,
+          r.mszip6.ts.emplace().ctr6 = reply6());
+    UNION(drsuapi_DsGetNCChangesCompressedCtr, 0x00030001, 0, fill(r.xpress1.ts.emplace().ctr1));
+    UNION(drsuapi_DsGetNCChangesCompressedCtr, 0x00030006, 0,
+          r.xpress6.ts.emplace().ctr6 = reply6());
+#undef ADD
+#undef UNION
+    add.operator()<call_of<samr_ChangePasswordUser2>>("samr:55:in", 0, NDR_IN,
+                                                      [](samr_ChangePasswordUser2 &r) {
+                                                          r.in.account.string = "user";
+                                                          r.in.nt_verifier = {secret_of(16)};
+                                                      });
+    add.operator()<call_of<samr_ChangePasswordUser2>>("samr:55:out", 4, NDR_OUT, [](auto &) {});
+    return all;
+}
+
+struct rpc_headers { // as many as the type of the packet says
+    RPC_HDR hdr;
+    RPC_HDR_REQ request;
+    RPC_HDR_RESP response;
+    RPC_HDR_FAULT fault;
+    RPC_HDR_RB bind;
+    RPC_HDR_BA answer;
+    RPC_HDR_AUTH auth;
+
+    bool code(prs_buffer &ps) {
+        return smb_io_rpc_hdr("hdr", hdr, ps, 0) && code_body(ps) &&
+               (!hdr.auth_len || code_verifier(ps));
+    }
+
+  private:
+    bool code_body(prs_buffer &ps) {
+        switch (hdr.pkt_type) {
+        case DCERPC_PKT_REQUEST:
+            return smb_io_rpc_hdr_req("request", request, ps, 0);
+        case DCERPC_PKT_RESPONSE:
+            return smb_io_rpc_hdr_resp("response", response, ps, 0);
+        case DCERPC_PKT_FAULT:
+            return smb_io_rpc_hdr_resp("response", response, ps, 0) &&
+                   smb_io_rpc_hdr_fault("fault", fault, ps, 0);
+        case DCERPC_PKT_BIND:
+        case DCERPC_PKT_ALTER:
+            return smb_io_rpc_hdr_rb("bind", bind, ps, 0);
+        case DCERPC_PKT_BIND_ACK:
+        case DCERPC_PKT_ALTER_RESP:
+            return smb_io_rpc_hdr_ba("answer", answer, ps, 0);
+        }
+        return true;
+    }
+    bool code_verifier(prs_buffer &ps) { // before the authentication data, which end the packet
+        uint32_t length = RPC_HDR_AUTH_LEN + hdr.auth_len;
+        if (ps.unmarshalling &&
+            (hdr.frag_len < length || !prs_set_offset(ps, hdr.frag_len - length)))
+            return false;
+        return smb_io_rpc_hdr_auth("auth", auth, ps, 0);
+    }
+};
