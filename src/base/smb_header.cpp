@@ -32,6 +32,7 @@ void set_length(uint8_t *packet, uint32_t length) {
     put_be16(packet + 2, uint16_t(length));
 }
 
+int negotiated_protocol = PROTOCOL_NONE;
 remote_arch_types remote_arch = RA_UNKNOWN;
 
 } // namespace
@@ -98,14 +99,18 @@ int interpret_protocol(std::string_view text, int default_protocol) {
     static constexpr struct {
         const char *name;
         int protocol;
-    } names[] = {{"NT1", 5},  {"LANMAN2", 4},  {"LANMAN1", 3},
-                 {"CORE", 1}, {"COREPLUS", 2}, {"CORE+", 2}};
+    } names[] = {{"NT1", PROTOCOL_NT1},           {"LANMAN2", PROTOCOL_LANMAN2},
+                 {"LANMAN1", PROTOCOL_LANMAN1},   {"CORE", PROTOCOL_CORE},
+                 {"COREPLUS", PROTOCOL_COREPLUS}, {"CORE+", PROTOCOL_COREPLUS}};
     for (const auto &row : names)
         if (strequal(text, row.name))
             return row.protocol;
     DEBUG(0, "Unrecognised protocol level %s\n", std::string(text).c_str());
     return default_protocol;
 }
+
+int get_Protocol() { return negotiated_protocol; }
+void set_Protocol(int protocol) { negotiated_protocol = protocol; }
 
 void set_remote_arch(remote_arch_types type) {
     remote_arch = type;

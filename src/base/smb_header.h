@@ -13,8 +13,18 @@ size_t set_message_bcc(uint8_t *packet, uint16_t byte_count);
 int message_push_blob(DATA_BLOB &packet, std::span<const uint8_t> blob);
 void show_msg(std::span<const uint8_t> packet); // log level 5; from 10 the bytes of replies too
 
-// "CORE", "COREPLUS", "LANMAN1", "LANMAN2" and "NT1" are 1 to 5.
-int interpret_protocol(std::string_view text, int default_protocol);
+enum {
+    PROTOCOL_NONE,
+    PROTOCOL_CORE,
+    PROTOCOL_COREPLUS,
+    PROTOCOL_LANMAN1,
+    PROTOCOL_LANMAN2,
+    PROTOCOL_NT1,
+    PROTOCOL_SMB2
+};
+int interpret_protocol(std::string_view text, int default_protocol); // "NT1" and its like
+int get_Protocol();                                                  // what was negotiated
+void set_Protocol(int protocol);
 
 enum remote_arch_types {
     RA_UNKNOWN,

@@ -6,14 +6,13 @@
 #include <string>
 #include <string_view>
 
-#define DYN_SETTINGS(X)                                                                            \
-    X(SBINDIR)                                                                                     \
-    X(BINDIR)                                                                                      \
-    X(WADMDIR)                                                                                     \
-    X(CONFIGFILE)                                                                                  \
-    X(LOGFILEBASE)                                                                                 \
-    X(LMHOSTSFILE) X(CODEPAGEDIR) X(LIBDIR) X(MODULESDIR) X(SHLIBEXT) X(LOCKDIR) X(STATEDIR)       \
-        X(CACHEDIR) X(PIDDIR) X(NCALRPCDIR) X(CRED_TABLE_FILE) X(PRIVATE_DIR)
+// clang-format off
+#define DYN_SETTINGS(X)                                                     \
+    X(SBINDIR) X(BINDIR) X(WADMDIR) X(CONFIGFILE) X(LOGFILEBASE)            \
+    X(LMHOSTSFILE) X(CODEPAGEDIR) X(LIBDIR) X(MODULESDIR) X(SHLIBEXT)       \
+    X(LOCKDIR) X(STATEDIR) X(CACHEDIR) X(PIDDIR) X(NCALRPCDIR)              \
+    X(CRED_TABLE_FILE) X(PRIVATE_DIR)
+// clang-format on
 
 #define DYN_DECLARE(name)                                                                          \
     const std::string &get_dyn_##name();                                                           \

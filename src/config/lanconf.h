@@ -18,38 +18,45 @@ struct lanconf_service {
     std::vector<std::string> param_names, param_values; // parallel, in the store's order
 };
 
-// What a backend does. Ending it is shutdown, which runs once.
+// What a backend does. One that can only be read leaves the changes as they are here.
 class lanconf_ops {
   public:
     virtual ~lanconf_ops() = default;
     virtual WERROR init(const std::optional<std::string> &path) = 0;
-    virtual int shutdown() = 0;
-    virtual bool requires_messaging() = 0;
-    virtual bool is_writeable() = 0;
+    virtual int shutdown() { return close_conf(); } // runs once
+    virtual bool requires_messaging() { return false; }
+    virtual bool is_writeable() { return false; }
     virtual WERROR open_conf() = 0;
     virtual int close_conf() = 0;
     // A number that differs after every change; its meaning is the backend's.
     virtual void get_csn(uint64_t &csn, const lanconf_name &service, const char *param) = 0;
-    virtual WERROR drop() = 0;
+
     virtual WERROR get_share_names(std::vector<lanconf_name> &names) = 0;
     virtual bool share_exists(const lanconf_name &service) = 0;
-    virtual WERROR create_share(const lanconf_name &service) = 0;
+    // WERR_NO_SUCH_SERVICE means that there is none, not that it cannot be read.
     virtual WERROR get_share(const lanconf_name &service,
                              std::optional<lanconf_service> &record) = 0;
-    virtual WERROR delete_share(const lanconf_name &service) = 0;
-    virtual WERROR set_parameter(const lanconf_name &service, const std::string &param,
-                                 const std::string &value) = 0;
     virtual WERROR get_parameter(const lanconf_name &service, const std::string &param,
                                  std::string &value) = 0;
-    virtual WERROR delete_parameter(const lanconf_name &service, const std::string &param) = 0;
     virtual WERROR get_includes(const lanconf_name &service,
                                 std::vector<std::string> &includes) = 0;
-    virtual WERROR set_includes(const lanconf_name &service,
-                                const std::vector<std::string> &includes) = 0;
-    virtual WERROR delete_includes(const lanconf_name &service) = 0;
-    virtual WERROR transaction_start() = 0;
-    virtual WERROR transaction_commit() = 0;
-    virtual WERROR transaction_cancel() = 0;
+
+    virtual WERROR drop() { return WERR_NOT_SUPPORTED; }
+    virtual WERROR create_share(const lanconf_name &) { return WERR_NOT_SUPPORTED; }
+    virtual WERROR delete_share(const lanconf_name &) { return WERR_NOT_SUPPORTED; }
+    virtual WERROR set_parameter(const lanconf_name &, const std::string &, const std::string &) {
+        return WERR_NOT_SUPPORTED;
+    }
+    virtual WERROR delete_parameter(const lanconf_name &, const std::string &) {
+        return WERR_NOT_SUPPORTED;
+    }
+    virtual WERROR set_includes(const lanconf_name &, const std::vector<std::string> &) {
+        return WERR_NOT_SUPPORTED;
+    }
+    virtual WERROR delete_includes(const lanconf_name &) { return WERR_NOT_SUPPORTED; }
+    virtual WERROR transaction_start() { return WERR_OK; }
+    virtual WERROR transaction_commit() { return WERR_OK; }
+    virtual WERROR transaction_cancel() { return WERR_OK; }
 };
 
 // An open store; freeing it, or the context that owns it, shuts the backend down.

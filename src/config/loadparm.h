@@ -1,14 +1,14 @@
 #pragma once
 // The settings of lan.conf. Each is read through a small function lp_NAME; before the first load it
 // gives its start value. A service index that is not in use stands for the service defaults.
+//
+// Behind it: config/parameters.def has all parameters, loadparm_settings.h their values,
+// loadparm_set.cpp gives a text its meaning, loadparm_load.cpp reads the files.
+#include "base/str_list.h"
+
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string>
-#include <string_view>
-#include <vector>
-
-using string_list = std::vector<std::string>;
 
 struct share_params {
     int service = -1;
@@ -33,8 +33,12 @@ struct share_params {
 // Expands the macros of a configuration text and removes the quotes around it.
 std::string lp_string(std::string_view text);
 
-// Loading. The result is false when the file cannot be read or parsed; what was set before the
-// failure stays. initialize_globals resets everything that was set by hand before.
+// Loading. False when the configuration cannot be read or parsed; what was set before the failure
+// stays.
+//   global_only         leaves out the services
+//   save_defaults       remembers the values as they are before, for config/loadparm_dump.h
+//   add_ipc             makes the service IPC$, and ADMIN$ if the configuration wants it
+//   initialize_globals  begins with the start values, which undoes what was set by hand
 bool lp_load(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
              bool initialize_globals);
 bool lp_load_with_registry_shares(std::string_view path, bool global_only, bool save_defaults,
@@ -59,8 +63,8 @@ std::string lp_parm_hmem_string(int service, std::string_view type, std::string_
                                 std::string_view fallback = {}); // with its macros expanded
 std::string lp_parm_string(std::string_view service, std::string_view type,
                            std::string_view option);
-string_list lp_parm_string_list(int service, std::string_view type, std::string_view option,
-                                const string_list &fallback = {});
+str_list lp_parm_string_list(int service, std::string_view type, std::string_view option,
+                             const str_list &fallback = {});
 int lp_parm_int(int service, std::string_view type, std::string_view option, int fallback);
 unsigned long lp_parm_ulong(int service, std::string_view type, std::string_view option,
                             unsigned long fallback);
@@ -114,7 +118,7 @@ bool lp_widelinks(int service);
 void widelinks_warning(int service);
 bool lp_use_sendfile(int service, bool signing_active);
 
-int lp_numservices();
+int lp_numservices(); // all indices are below it; some may be out of use
 bool lp_snum_ok(int service);
 int lp_servicenumber(std::string_view name); // -1 when there is none
 share_params *snum2params_static(int service);

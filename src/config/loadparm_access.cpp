@@ -4,7 +4,6 @@
 #include "base/smb_header.h"
 #include "base/util_str.h"
 #include "config/dynconfig.h"
-#include "config/server_id.h"
 #include "config/substitute.h"
 
 #include <algorithm>

@@ -47,7 +47,7 @@ void print_parameter(const parm_struct &row, const parm_value &value, std::ostre
         break;
     case P_LIST: {
         const char *separator = "";
-        for (const std::string &one : std::get<string_list>(value)) {
+        for (const std::string &one : std::get<str_list>(value)) {
             const char *quote = one.find(' ') == one.npos ? "" : "\"";
             out << separator << quote << one << quote;
             separator = ", ";

@@ -66,8 +66,7 @@ bool do_parameter(std::string_view name, std::string_view value) {
     if (!loader.in_global_section && loader.global_only)
         return true;
     // Options of modules have no row that could tell a secret from other texts.
-    std::string lower(name);
-    strlower_m(lower);
+    const std::string lower = hmem_strdup_lower(name);
     const bool secret = lower.find(':') != lower.npos && (lower.find("password") != lower.npos ||
                                                           lower.find("secret") != lower.npos);
     const std::string_view shown = secret ? "***" : value;
@@ -76,7 +75,8 @@ bool do_parameter(std::string_view name, std::string_view value) {
     return lp_do_parameter(loader.in_global_section ? GLOBAL_SECTION : loader.service, name, value);
 }
 
-bool end_service() { return loader.service < 0 || service_ok(loader.service); }
+// The service may have been removed since it was loaded.
+bool end_service() { return !lp().usable(loader.service) || service_ok(loader.service); }
 
 bool parse_file(const std::string &name) { return pm_process(name, do_section, do_parameter); }
 
@@ -90,8 +90,17 @@ bool process_lanconf_service(const lanconf_service &service) {
     return end_service();
 }
 
-void remember_csn(lanconf_ctx &store) {
-    lanconf_changed(store, &loader.store_csn, std::nullopt, nullptr);
+// Reads until nothing has changed meanwhile. The number then belongs to what was read, so that
+// every later change is noticed.
+template <class READ> WERROR read_store(lanconf_ctx &store, uint64_t &csn, READ read) {
+    WERROR status;
+    lanconf_changed(store, &csn, std::nullopt, nullptr);
+    do
+        status = read();
+    while (lanconf_changed(store, &csn, std::nullopt, nullptr));
+    if (!W_ERROR_IS_OK(status) && status != WERR_NO_SUCH_SERVICE)
+        DEBUG(0, "error reading registry configuration: %s\n", win_errstr(status).c_str());
+    return status;
 }
 
 bool load_global_from_registry() {
@@ -279,27 +288,30 @@ bool process_registry_service(const std::string &name) {
     if (!store)
         return false;
     DEBUG(5, "process_registry_service: service name %s\n", name.c_str());
-    if (!lanconf_share_exists(*store, name))
-        return true;
     std::optional<lanconf_service> service;
-    if (!W_ERROR_IS_OK(lanconf_get_share(*store, name, service)))
+    uint64_t csn = 0;
+    const WERROR status =
+        read_store(*store, csn, [&] { return lanconf_get_share(*store, name, service); });
+    if (status == WERR_NO_SUCH_SERVICE)
+        return true;
+    if (!W_ERROR_IS_OK(status) || (service && !process_lanconf_service(*service)))
         return false;
-    if (service && !process_lanconf_service(*service))
-        return false;
-    remember_csn(*store);
+    loader.store_csn = csn;
     return true;
 }
 
 bool process_registry_shares() {
     lanconf_ctx *store = lp_lanconf_ctx();
     std::vector<std::optional<lanconf_service>> services;
-    if (!store || !W_ERROR_IS_OK(lanconf_get_config(*store, services)))
+    uint64_t csn = 0;
+    if (!store || !W_ERROR_IS_OK(read_store(*store, csn,
+                                            [&] { return lanconf_get_config(*store, services); })))
         return false;
     for (const auto &service : services)
         if (service && !strequal(service->name.value_or(""), "global") &&
             !process_lanconf_service(*service))
             return false;
-    remember_csn(*store);
+    loader.store_csn = csn;
     return true;
 }
 

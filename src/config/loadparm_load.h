@@ -3,8 +3,6 @@
 #include "config/lanconf.h"
 #include "config/loadparm_settings.h"
 
-#include <functional>
-
 bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
                 bool initialize_globals, bool allow_include_registry, bool allow_registry_shares);
 

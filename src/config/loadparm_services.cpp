@@ -1,5 +1,6 @@
 #include "config/loadparm_services.h"
 
+#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/server_stubs.h"
 #include "base/sysfile.h"
@@ -14,16 +15,10 @@ std::unordered_map<std::string, int> service_index; // by name in lower case
 std::vector<int> free_slots;                        // the last one freed comes first
 std::function<int(int)> usershare_check;
 
-std::string lower(std::string_view name) {
-    std::string key(name);
-    strlower_m(key);
-    return key;
-}
-
 } // namespace
 
 int find_a_service(std::string_view name) {
-    const auto found = service_index.find(lower(name));
+    const auto found = service_index.find(hmem_strdup_lower(name));
     return found == service_index.end() ? -1 : found->second;
 }
 
@@ -50,7 +45,7 @@ int add_a_service(const service_record &model, std::string_view name) {
           name.data());
     DEBUG(10, "hash_a_service: hashing index %d for service name %.*s\n", service, int(name.size()),
           name.data());
-    service_index[lower(name)] = service;
+    service_index[hmem_strdup_lower(name)] = service;
     return service;
 }
 
@@ -92,7 +87,7 @@ void lp_remove_service(int service) {
         return;
     service_record &record = lp().services[service];
     DEBUG(5, "free_service: Freeing service %s\n", record.name.c_str());
-    service_index.erase(lower(record.name));
+    service_index.erase(hmem_strdup_lower(record.name));
     free_slots.push_back(service);
     record = {}; // not valid
 }

@@ -6,7 +6,7 @@
 
 #include <functional>
 
-// Finds the service of that name, without its parametric options, or makes one like the template.
+// Finds the service of that name and drops its parametric options, or makes one like the model.
 int add_a_service(const service_record &model, std::string_view name);
 // The index of the service with exactly that name, macros included, or -1. lp_servicenumber also
 // expands the macros and looks again whether a user still shares it.

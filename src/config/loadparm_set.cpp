@@ -105,7 +105,7 @@ bool handle_netbios_name(int, std::string_view value, parm_value &target) {
 }
 
 bool handle_netbios_aliases(int, std::string_view value, parm_value &target) {
-    return set_netbios_aliases(target.emplace<string_list>(str_list_make_v3(value)));
+    return set_netbios_aliases(target.emplace<str_list>(str_list_make_v3(value)));
 }
 
 bool handle_netbios_scope(int, std::string_view value, parm_value &target) {
@@ -163,7 +163,7 @@ template <class T> consteval std::pair<parm_class, int> local(const char *label)
 constexpr std::pair<std::pair<parm_class, int>, handler> special[] = {
     {global<std::string>("workgroup"), handle_workgroup},
     {global<std::string>("netbios name"), handle_netbios_name},
-    {global<string_list>("netbios aliases"), handle_netbios_aliases},
+    {global<str_list>("netbios aliases"), handle_netbios_aliases},
     {global<std::string>("netbios scope"), handle_netbios_scope},
     {global<std::string>("log level"), handle_debug_list},
     {global<std::string>("idmap uid"), handle_idmap_uid},
@@ -254,8 +254,8 @@ std::string lp_parm_string(std::string_view service, std::string_view type,
     return lp_parm_hmem_string(lp_servicenumber(service), type, option);
 }
 
-string_list lp_parm_string_list(int service, std::string_view type, std::string_view option,
-                                const string_list &fallback) {
+str_list lp_parm_string_list(int service, std::string_view type, std::string_view option,
+                             const str_list &fallback) {
     const std::string *value = find_option(service, type, option);
     return value ? str_list_make_v3(*value) : fallback;
 }

@@ -181,7 +181,7 @@ void set_start_values(lp_settings &the) {
     for (const parm_struct &row : parm_table)
         if (row.p_class == P_LOCAL) {
             if (row.type == P_LIST)
-                the.defaults.values.at(row) = string_list();
+                the.defaults.values.at(row) = str_list();
             else if (row.type == P_STRING || row.type == P_USTRING)
                 the.defaults.values.at(row) = std::string();
         }
@@ -205,7 +205,7 @@ void set_start_values(lp_settings &the) {
     globals.get<std::string>("pid directory") = get_dyn_PIDDIR();
     globals.get<std::string>("usershare path") = get_dyn_STATEDIR() + "/usershares";
     globals.get<std::string>("server string") = std::string("Vexil ") + vexil_version_string();
-    globals.get<string_list>("nsbridge nss info") = {"template"};
+    globals.get<str_list>("nsbridge nss info") = {"template"};
     globals.get<int>("max open files") = max_open_files();
     globals.get<int>("config backend") = the.backend_override;
 

@@ -8,7 +8,7 @@
 #include <optional>
 #include <variant>
 
-using parm_value = std::variant<bool, char, int, std::string, string_list>;
+using parm_value = std::variant<bool, char, int, std::string, str_list>;
 
 // Equal as the listings see it: texts are compared without regard to case.
 bool equal_parameter(const parm_value &a, const parm_value &b);
@@ -41,7 +41,7 @@ template <parm_class C, size_t N> class parm_values {
         case P_CHAR:
             return '\0';
         case P_LIST:
-            return string_list{};
+            return str_list{};
         case P_STRING:
         case P_USTRING:
             return std::string();

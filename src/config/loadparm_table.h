@@ -162,7 +162,7 @@ template <parm_class C, class T> struct parm_slot {
         case P_ENUM:
             return std::is_same_v<T, int>;
         case P_LIST:
-            return std::is_same_v<T, string_list>;
+            return std::is_same_v<T, str_list>;
         case P_STRING:
         case P_USTRING:
             return std::is_same_v<T, std::string>;

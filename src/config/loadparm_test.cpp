@@ -123,14 +123,10 @@ TEST_F(Loadparm, GlobalSection) {
 }
 
 TEST_F(Loadparm, WhatFailsALoad) {
-    for (const char *line : {"idmap uid = 100-50", "copy = x", "include = registry", "= x",
-                             "include = lan.conf"}) // itself, without end
-        EXPECT_EQ(load("ldap admin dn = cn=a\n" +
-                       (std::string(line) == "include = lan.conf" ? "include = " + dir + "/lan.conf"
-                                                                  : std::string(line)) +
-                       "\n"),
-                  false)
-            << line;
+    const std::string includes_itself = "include = " + dir + "/lan.conf";
+    for (const std::string &line : std::vector<std::string>{
+             "idmap uid = 100-50", "copy = x", "include = registry", "= x", includes_itself})
+        EXPECT_FALSE(load("ldap admin dn = cn=a\n" + line + "\n")) << line;
     EXPECT_EQ(lp_ldap_admin_dn(), "cn=a"); // what was set before the failure stays
     EXPECT_FALSE(lp_load(dir + "/missing", true, false, false, true));
 
@@ -153,7 +149,7 @@ TEST_F(Loadparm, Values) {
     EXPECT_EQ(lp_dir_mask(-1), 0711);
     EXPECT_EQ(lp_deadtime(), 8);
     EXPECT_EQ(lp_max_ttl(), 16);
-    EXPECT_EQ(lp_netbios_aliases(), (string_list{"one", "two three"}));
+    EXPECT_EQ(lp_netbios_aliases(), (str_list{"one", "two three"}));
     EXPECT_EQ(lp_server_role(), ROLE_DOMAIN_MEMBER);
     EXPECT_FALSE(lp_use_mmap());
     EXPECT_EQ(lp_keepalive(), -1);
@@ -223,7 +219,7 @@ TEST_F(Loadparm, Services) {
     EXPECT_FALSE(lp_readonly(a));
     EXPECT_EQ(lp_comment(b), "B");
     EXPECT_EQ(lp_pathname(b), "/b");
-    EXPECT_EQ(lp_vfs_objects(b), (string_list{"one", "two"}));
+    EXPECT_EQ(lp_vfs_objects(b), (str_list{"one", "two"}));
     EXPECT_TRUE(lp_guest_ok(a)); // the second section goes on with the first
     EXPECT_EQ(lp_parm_const_string(b, "a", "b"), "mine");
     EXPECT_EQ(lp_parm_const_string(a, "a", "b"), ""); // but its options start anew
@@ -238,6 +234,13 @@ TEST_F(Loadparm, Services) {
     EXPECT_FALSE(load("[c]\ncopy = later\n[later]\npath = /x\n", false));
     EXPECT_FALSE(load("[d]\ncopy = d\n", false));
     EXPECT_FALSE(load("[e]\npath = /e\ninclude = registry\n", false));
+}
+
+TEST_F(Loadparm, ASectionMayFollowARemovedOne) {
+    ASSERT_TRUE(load("[a]\npath = /a\n", false));
+    lp_kill_all_services();
+    EXPECT_TRUE(lp_copy_service(-1, "b"));
+    EXPECT_TRUE(share_defined("b"));
 }
 
 TEST_F(Loadparm, AutomaticServices) {
@@ -321,7 +324,7 @@ TEST_F(Loadparm, ParametricOptions) {
     EXPECT_EQ(lp_parm_int(-1, "t", "int", 5), 16);
     EXPECT_EQ(lp_parm_int(-1, "t", "empty", 5), 5);
     EXPECT_TRUE(lp_parm_bool(-1, "T", "Bool", false));
-    EXPECT_EQ(lp_parm_string_list(-1, "t", "list"), (string_list{"a", "b"}));
+    EXPECT_EQ(lp_parm_string_list(-1, "t", "list"), (str_list{"a", "b"}));
     EXPECT_EQ(lp_parm_enum(-1, "t", "enum", enum_security, 7), SEC_USER);
     EXPECT_EQ(lp_parm_enum(-1, "t", "none", enum_security, 7), 7);
     EXPECT_EQ(lp_parm_const_string(-1, "t", "none", "fallback"), "fallback");
@@ -352,15 +355,12 @@ class memory_store : public lanconf_ops {
   public:
     static inline std::vector<lanconf_service> sections;
     static inline uint64_t number = 1;
+    static inline std::function<void()> after_next_read; // what another process does then
 
     WERROR init(const std::optional<std::string> &) override { return WERR_OK; }
-    int shutdown() override { return 0; }
-    bool requires_messaging() override { return false; }
-    bool is_writeable() override { return false; }
     WERROR open_conf() override { return WERR_OK; }
     int close_conf() override { return 0; }
     void get_csn(uint64_t &csn, const lanconf_name &, const char *) override { csn = number; }
-    WERROR drop() override { return WERR_NOT_SUPPORTED; }
     WERROR get_share_names(std::vector<lanconf_name> &names) override {
         for (const auto &section : sections)
             names.push_back(section.name);
@@ -370,34 +370,21 @@ class memory_store : public lanconf_ops {
         std::vector<lanconf_name> names;
         return W_ERROR_IS_OK(get_share_names(names)) && lanconf_find_in_array(service, names);
     }
-    WERROR create_share(const lanconf_name &service) override {
-        sections.push_back({service, {}, {}});
-        return WERR_OK;
-    }
     WERROR get_share(const lanconf_name &service, std::optional<lanconf_service> &out) override {
+        out.reset();
         for (const auto &section : sections)
             if (section.name == service)
                 out = section;
-        return WERR_OK;
-    }
-    WERROR delete_share(const lanconf_name &) override { return WERR_OK; }
-    WERROR set_parameter(const lanconf_name &, const std::string &, const std::string &) override {
-        return WERR_OK;
+        if (const auto change = std::exchange(after_next_read, nullptr))
+            change();
+        return out ? WERR_OK : WERR_NO_SUCH_SERVICE;
     }
     WERROR get_parameter(const lanconf_name &, const std::string &, std::string &) override {
         return WERR_INVALID_PARAM;
     }
-    WERROR delete_parameter(const lanconf_name &, const std::string &) override { return WERR_OK; }
     WERROR get_includes(const lanconf_name &, std::vector<std::string> &) override {
         return WERR_OK;
     }
-    WERROR set_includes(const lanconf_name &, const std::vector<std::string> &) override {
-        return WERR_OK;
-    }
-    WERROR delete_includes(const lanconf_name &) override { return WERR_OK; }
-    WERROR transaction_start() override { return WERR_OK; }
-    WERROR transaction_commit() override { return WERR_OK; }
-    WERROR transaction_cancel() override { return WERR_OK; }
 };
 } // namespace
 
@@ -426,6 +413,15 @@ TEST_F(Loadparm, StoredConfiguration) {
     EXPECT_EQ(lp_os_level(), 20);
     EXPECT_EQ(lp_servicenumber("file"), -1);
     EXPECT_EQ(lp_pathname(lp_servicenumber("data")), "/data");
+
+    // What another process changes during the load is not lost.
+    memory_store::after_next_read = [] {
+        memory_store::sections[0].param_values[0] = "newer";
+        memory_store::number++;
+    };
+    ASSERT_TRUE(load("include = registry\n"));
+    EXPECT_EQ(lp_workgroup(), "NEWER");
+    EXPECT_FALSE(lp_file_list_changed());
 
     lanconf_ctx &store = *lp_lanconf_ctx();
     EXPECT_EQ(lanconf_create_share(store, "DATA"), WERR_FILE_EXISTS);

@@ -1,10 +1,11 @@
 #include "config/name_match.h"
 
+#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/ms_fnmatch.h"
+#include "base/smb_header.h"
 #include "base/util_str.h"
 #include "config/loadparm.h"
-#include "config/server_id.h"
 
 #include <algorithm>
 
@@ -59,13 +60,12 @@ static bool unix_wild_compare(std::string_view pattern, std::string_view name) {
 }
 
 bool unix_wild_match(std::string_view pattern, std::string_view name) {
-    std::string wanted, lower(name);
+    std::string wanted;
     for (char c : pattern)
         if (!((c == '?' || c == '*') && wanted.ends_with('*')))
             wanted += c;
     strlower_m(wanted);
-    strlower_m(lower);
-    return wanted == "*" || unix_wild_compare(wanted, lower);
+    return wanted == "*" || unix_wild_compare(wanted, hmem_strdup_lower(name));
 }
 
 std::vector<name_list_entry> set_namearray(std::string_view text) {

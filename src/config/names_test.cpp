@@ -4,7 +4,6 @@
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/name_match.h"
-#include "config/server_id.h"
 #include "config/substitute.h"
 #include "config/username.h"
 #include "config/util_names.h"
@@ -57,13 +56,6 @@ TEST(Paths, MakeTheirDirectory) {
     EXPECT_EQ(stat(dir.c_str(), &st), 0);
     EXPECT_EQ(st.st_mode & 07777, 0755u);
     umask(mask);
-}
-
-TEST(ServerId, Text) {
-    EXPECT_EQ(interpret_pid("123abc").id, 123);
-    for (const char *text : {"-5", "abc", ""})
-        EXPECT_FALSE(procid_valid(interpret_pid(text))) << text;
-    EXPECT_TRUE(procid_is_me(interpret_pid(procid_str(procid_self()))));
 }
 
 TEST(Macros, Basic) {

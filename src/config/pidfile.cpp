@@ -21,6 +21,15 @@ static std::string path_of(const std::string &program) {
     return lp_piddir() + "/" + name + ".pid";
 }
 
+// Leaves the file of an instance that has begun meanwhile: that one is locked.
+static void remove_stale(const std::string &path) {
+    const unique_fd fd(open_state_file(path, O_RDWR, 0, state_file::transient));
+    struct stat locked, named;
+    if (fd && fcntl_lock(fd.get(), F_SETLK, 0, 1, F_WRLCK) && fstat(fd.get(), &locked) == 0 &&
+        stat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino)
+        unlink(path.c_str());
+}
+
 pid_t pidfile_pid(const std::string &program) {
     const std::string path = path_of(program);
     if (path == own_path) // closing the file would drop our lock on it
@@ -34,9 +43,9 @@ pid_t pidfile_pid(const std::string &program) {
         pid = atoi(text);
     if (pid == 0)
         DEBUG(1, "Could not parse contents of pidfile %s\n", path.c_str());
-    else if (process_exists_by_pid(pid) && !fcntl_lock(fd.get(), F_SETLK, 0, 1, F_RDLCK))
+    else if (process_exists_by_pid(pid) && fcntl_lock(fd.get(), F_GETLK, 0, 1, F_RDLCK))
         return pid;
-    unlink(path.c_str());
+    remove_stale(path);
     return 0;
 }
 
@@ -47,22 +56,29 @@ void pidfile_create(const std::string &program) {
               program.c_str(), path.c_str(), int(pid));
         exit(1);
     }
-    int fd = open(path.c_str(), O_NONBLOCK | O_CREAT | O_WRONLY | O_EXCL | O_CLOEXEC, 0644);
-    if (fd == -1) {
-        DEBUG(0, "ERROR: can't open %s: Error was %s\n", path.c_str(), strerror(errno));
-        exit(1);
-    }
-    if (!fcntl_lock(fd, F_SETLK, 0, 1, F_WRLCK)) {
-        DEBUG(0, "ERROR: %s : fcntl lock of file %s failed. Error was %s\n", program.c_str(),
-              path.c_str(), strerror(errno));
-        exit(1);
-    }
+    // The file gets its name when it is locked and complete: before, it would pass for a stale one.
     const std::string text = std::to_string(sys_getpid()) + "\n";
-    if (!write_all(fd, text.data(), text.size())) {
-        DEBUG(0, "ERROR: can't write to file %s: %s\n", path.c_str(), strerror(errno));
-        exit(1);
+    const std::string unnamed = path + "." + std::to_string(sys_getpid());
+    unlink(unnamed.c_str());
+    const int fd =
+        open(unnamed.c_str(), O_NONBLOCK | O_CREAT | O_WRONLY | O_EXCL | O_CLOEXEC, 0644);
+    const bool locked = fd != -1 && fcntl_lock(fd, F_SETLK, 0, 1, F_WRLCK);
+    const bool written = locked && write_all(fd, text.data(), text.size());
+    const bool named = written && link(unnamed.c_str(), path.c_str()) == 0;
+    const int why = errno;
+    unlink(unnamed.c_str());
+    if (named) {
+        own_path = path; // and the descriptor stays open, for the lock
+        return;
     }
-    own_path = path; // and the descriptor stays open, for the lock
+    if (fd == -1 || written)
+        DEBUG(0, "ERROR: can't open %s: Error was %s\n", path.c_str(), strerror(why));
+    else if (locked)
+        DEBUG(0, "ERROR: can't write to file %s: %s\n", path.c_str(), strerror(why));
+    else
+        DEBUG(0, "ERROR: %s : fcntl lock of file %s failed. Error was %s\n", program.c_str(),
+              path.c_str(), strerror(why));
+    exit(1);
 }
 
 void pidfile_unlink() {

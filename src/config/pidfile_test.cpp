@@ -46,6 +46,37 @@ TEST_F(PidfileTest, RunsOnce) {
     pidfile_unlink(); // nothing left to remove
 }
 
+TEST_F(PidfileTest, OfManyAtOnceOneRuns) {
+    for (int round = 0; round < 10; round++) {
+        if (round % 2) { // somebody has ended without a word
+            ASSERT_TRUE(file_save(file_, "999999999\n"));
+        }
+        int running[2], end[2];
+        ASSERT_EQ(0, pipe(running));
+        ASSERT_EQ(0, pipe(end));
+        for (int i = 0; i < 8; i++)
+            if (sys_fork() == 0) {
+                close(end[1]);
+                pidfile_create("pwd"); // exits, in all but one
+                write_all(running[1], "x", 1);
+                close(running[1]);
+                char byte;
+                sys_read(end[0], &byte, 1); // until the parent closes its end
+                _exit(0);
+            }
+        close(running[1]);
+        char bytes[8];
+        size_t count = 0;
+        for (ssize_t got; (got = sys_read(running[0], bytes, sizeof bytes)) > 0;)
+            count += got;
+        EXPECT_EQ(1u, count) << "round " << round;
+        for (int fd : {running[0], end[0], end[1]})
+            close(fd);
+        while (wait(nullptr) > 0)
+            ;
+    }
+}
+
 TEST_F(PidfileTest, LockOfAnotherProcessCounts) {
     int ready[2], done[2];
     ASSERT_EQ(0, pipe(ready));

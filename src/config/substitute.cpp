@@ -2,6 +2,7 @@
 
 #include "base/charcnv.h"
 #include "base/debug.h"
+#include "base/server_id.h"
 #include "base/server_stubs.h"
 #include "base/smb_header.h"
 #include "base/string_sub.h"
@@ -10,7 +11,6 @@
 #include "base/util_str.h"
 #include "base/version.h"
 #include "config/loadparm.h"
-#include "config/server_id.h"
 #include "config/username.h"
 #include "config/util_names.h"
 #include "evhub/socket_names.h"
@@ -45,17 +45,12 @@ std::string safe_name(const std::string &name) {
     return result;
 }
 
-std::string safe_lower_name(const std::string &name) {
-    std::string result = safe_name(name);
-    strlower_m(result);
-    return result;
-}
+std::string safe_lower_name(const std::string &name) { return strlower_hmem(safe_name(name)); }
 
 } // namespace
 
 void sub_set_smb_name(std::string_view name) {
-    std::string user = trimmed(name);
-    strlower_m(user);
+    const std::string user = strlower_hmem(trimmed(name));
     if (user.empty())
         return;
     smb_user_name = safe_name(user);

@@ -1,5 +1,6 @@
 #include "config/util_names.h"
 
+#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/sysfile.h"
 #include "base/util_str.h"
@@ -13,12 +14,6 @@
 static std::string myname, myworkgroup, myscope;
 static std::vector<std::string> mynames;
 
-static std::string upper(std::string_view text) {
-    std::string result(text);
-    strupper_m(result);
-    return result;
-}
-
 // The settings set the names when they are initialised. That must not happen later than the first
 // use, or the start values would overwrite what was set by hand.
 static std::string &initialised(std::string &name) {
@@ -30,11 +25,13 @@ const std::string &global_myname() { return initialised(myname); }
 const std::string &global_scope() { return initialised(myscope); }
 std::string lp_workgroup() { return initialised(myworkgroup); }
 
-bool set_global_myname(std::string_view name) { return initialised(myname) = upper(name), true; }
-bool set_global_myworkgroup(std::string_view name) {
-    return initialised(myworkgroup) = upper(name), true;
+static bool set_name(std::string &name, std::string_view value) {
+    initialised(name) = hmem_strdup_upper(value);
+    return true;
 }
-bool set_global_scope(std::string_view scope) { return initialised(myscope) = upper(scope), true; }
+bool set_global_myname(std::string_view name) { return set_name(myname, name); }
+bool set_global_myworkgroup(std::string_view name) { return set_name(myworkgroup, name); }
+bool set_global_scope(std::string_view scope) { return set_name(myscope, scope); }
 
 bool set_netbios_aliases(const std::vector<std::string> &aliases) {
     mynames.clear();
@@ -43,7 +40,7 @@ bool set_netbios_aliases(const std::vector<std::string> &aliases) {
     for (const std::string &alias : aliases)
         if (std::none_of(mynames.begin(), mynames.end(),
                          [&](const std::string &name) { return strequal(name, alias); }))
-            mynames.push_back(upper(alias));
+            mynames.push_back(hmem_strdup_upper(alias));
     return true;
 }
 
@@ -61,8 +58,8 @@ bool is_myname_or_ipaddr(const std::string &server) {
     std::string name = backslash == std::string::npos ? server : server.substr(backslash + 1);
     if (server.empty())
         return false;
-    for (const std::string &own : {global_myname(), std::string("127.0.0.1"), std::string("::1"),
-                                   std::string("localhost")})
+    for (const std::string &own :
+         {global_myname(), std::string("127.0.0.1"), std::string("::1"), std::string("localhost")})
         if (strequal(name, own))
             return true;
     if (is_myname(name))

@@ -2,7 +2,7 @@
 // writes the records.
 #pragma once
 
-#include "config/server_id.h"
+#include "base/server_id.h"
 #include "dbwrap/dbwrap.h"
 
 // As far as this system reads a record.

@@ -3,7 +3,7 @@
 
 #include "base/hmem.h"
 #include "base/ntstatus.h"
-#include "config/server_id.h"
+#include "base/server_id.h"
 #include "evhub/evhub.h"
 #include "messaging/message_types.h"
 

@@ -57,16 +57,6 @@ WERROR set_value(registry_key &key, const std::string &name, const registry_valu
     return status;
 }
 
-// Anything else than a list of texts counts as no includes.
-WERROR read_includes(registry_key &key, std::vector<std::string> &includes) {
-    registry_value value;
-    const WERROR status = reg_queryvalue(key, INCLUDES_VALNAME, value);
-    if (!W_ERROR_IS_OK(status) && status != WERR_BADFILE)
-        return status;
-    includes = std::move(value.multi_sz);
-    return WERR_OK;
-}
-
 class lanconf_ops_reg : public lanconf_ops {
   public:
     ~lanconf_ops_reg() override {
@@ -75,8 +65,6 @@ class lanconf_ops_reg : public lanconf_ops {
     }
 
     WERROR init(const std::optional<std::string> &path) override;
-    int shutdown() override { return close_conf(); }
-    bool requires_messaging() override { return false; }
     bool is_writeable() override { return true; }
     WERROR open_conf() override {
         if (open)
@@ -135,7 +123,10 @@ class lanconf_ops_reg : public lanconf_ops {
             return WERR_OK;
         }
         const WERROR status = reg_openkey(mem, *base_key, *service, access, key);
-        return status == WERR_BADFILE ? WERR_NO_SUCH_SERVICE : status;
+        if (status != WERR_BADFILE)
+            return status;
+        return regdb_key_exists(reg_join_path(path, *service)) ? WERR_REG_CORRUPT
+                                                               : WERR_NO_SUCH_SERVICE;
     }
 
     std::string path;
@@ -174,20 +165,18 @@ WERROR lanconf_ops_reg::drop() {
 }
 
 WERROR lanconf_ops_reg::get_share_names(std::vector<lanconf_name> &names) {
-    std::vector<lanconf_name> found;
-    registry_key_info info;
-    if (W_ERROR_IS_OK(reg_queryinfokey(*base_key, info)) && info.num_values > 0)
-        found.push_back(std::nullopt);
-    if (share_exists("global"))
-        found.push_back("global");
-    std::string name;
-    WERROR status;
-    for (uint32_t i = 0; W_ERROR_IS_OK(status = reg_enumkey(*base_key, i, name)); i++)
+    regsubkey_ctr sections;
+    regval_ctr values;
+    if (fetch_reg_keys(base_key->key, sections) == -1)
+        return WERR_BADFILE;
+    names.clear();
+    if (fetch_reg_values(base_key->key, values) > 0)
+        names.push_back(std::nullopt);
+    if (regsubkey_ctr_key_exists(sections, "global"))
+        names.push_back("global");
+    for (const std::string &name : sections.subkeys)
         if (!strequal(name, "global"))
-            found.push_back(name);
-    if (status != WERR_NO_MORE_ITEMS)
-        return status;
-    names = std::move(found);
+            names.push_back(name);
     return WERR_OK;
 }
 
@@ -213,24 +202,27 @@ WERROR lanconf_ops_reg::get_share(const lanconf_name &service,
     registry_key *key;
     if (WERROR status = open_service_key(frame, service, REG_KEY_READ, key); !W_ERROR_IS_OK(status))
         return status;
+    // All values at one moment: whoever sets one changes the places of others.
+    regval_ctr values;
+    if (fetch_reg_values(key->key, values) == -1)
+        return WERR_BADFILE;
+
     lanconf_service found{service, {}, {}};
     auto add = [&](const std::string &name, const std::string &value) {
         found.param_names.push_back(name);
         found.param_values.push_back(value);
     };
-
-    std::string name;
-    registry_value value;
-    WERROR status;
-    for (uint32_t i = 0; W_ERROR_IS_OK(status = reg_enumvalue(*key, i, &name, value)); i++)
-        if (lanconf_reg_valname_valid(name))
-            add(name, format_registry_value(value));
-    if (status != WERR_NO_MORE_ITEMS)
-        return status;
-
     std::vector<std::string> includes;
-    if (status = read_includes(*key, includes); !W_ERROR_IS_OK(status))
-        return status;
+    for (const regval_blob &stored : values.values) {
+        registry_value value;
+        if (WERROR status = registry_pull_value(value, stored.type, stored.data_p);
+            !W_ERROR_IS_OK(status))
+            return status;
+        if (lanconf_reg_valname_valid(stored.valuename))
+            add(stored.valuename, format_registry_value(value));
+        else if (strequal(stored.valuename, INCLUDES_VALNAME))
+            includes = std::move(value.multi_sz);
+    }
     for (const std::string &include : includes)
         add("include", include);
     record = std::move(found);
@@ -303,8 +295,14 @@ WERROR lanconf_ops_reg::get_includes(const lanconf_name &service,
                                      std::vector<std::string> &includes) {
     hmem_frame frame;
     registry_key *key;
-    const WERROR status = open_service_key(frame, service, REG_KEY_READ, key);
-    return W_ERROR_IS_OK(status) ? read_includes(*key, includes) : status;
+    if (WERROR status = open_service_key(frame, service, REG_KEY_READ, key); !W_ERROR_IS_OK(status))
+        return status;
+    registry_value list; // anything else than a list of texts counts as no includes
+    const WERROR status = reg_queryvalue(*key, INCLUDES_VALNAME, list);
+    if (!W_ERROR_IS_OK(status) && status != WERR_BADFILE)
+        return status;
+    includes = std::move(list.multi_sz);
+    return WERR_OK;
 }
 
 WERROR lanconf_ops_reg::set_includes(const lanconf_name &service,

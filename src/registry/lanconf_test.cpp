@@ -156,7 +156,29 @@ TEST_F(Lanconf, TextFile) {
     EXPECT_EQ(lanconf_init(frame, none, ""), WERR_INVALID_PARAM);
 }
 
-// The loader keeps its store for life, so this one has a process of its own.
+TEST_F(Lanconf, ASectionIsReadAtOneMoment) {
+    // After each look another process sets the first value anew, which then stands last.
+    static class busy_backend : public lanconf_reg_backend {
+        int op_fetch_values(const std::string &key, regval_ctr &values) override {
+            const int count = lanconf_reg_backend::op_fetch_values(key, values);
+            regval_ctr changed = values;
+            regval_ctr_copyvalue(changed, changed.values.at(0));
+            EXPECT_TRUE(regdb_store_values(key, changed));
+            return count;
+        }
+    } busy;
+    lanconf_ctx &conf = store("registry:HKLM\\SOFTWARE\\Vexil\\busy");
+    ASSERT_EQ(lanconf_create_share(conf, "a"), WERR_OK);
+    for (const char *name : {"path", "comment", "volume"})
+        ASSERT_EQ(lanconf_set_parameter(conf, "a", name, "x"), WERR_OK);
+    ASSERT_EQ(reghook_cache_add("HKLM\\SOFTWARE\\Vexil\\busy\\a", &busy), WERR_OK);
+    std::optional<lanconf_service> a;
+    ASSERT_EQ(lanconf_get_share(conf, "a", a), WERR_OK);
+    EXPECT_EQ(a->param_names, (strings{"path", "comment", "volume"}));
+}
+
+// The loader keeps its store for life, so each of these has a process of its own.
+
 TEST_F(Lanconf, TheLoaderReadsTheRegistry) {
     {
         lanconf_ctx &conf = store("registry:");
@@ -168,23 +190,22 @@ TEST_F(Lanconf, TheLoaderReadsTheRegistry) {
     }
     const std::string name =
         file("[global]\nlock directory = " + dir + "\nworkgroup = w\ninclude = registry\n", 1000);
-    EXPECT_EXIT(
-        {
-            lp_set_lanconf_opener(lanconf_init);
-            const bool loaded = lp_load_with_registry_shares(name, false, false, false, true) &&
-                                lp_workgroup() == "STORED" &&
-                                lp_pathname(lp_servicenumber("data")) == "/data" &&
-                                lp_servicenumber("empty") >= 0;
-            const bool unchanged = !lp_file_list_changed();
-            lanconf_ctx *conf;
-            const bool changed =
-                W_ERROR_IS_OK(lanconf_init(nullptr, conf, "registry:")) &&
-                W_ERROR_IS_OK(lanconf_set_parameter(*conf, "data", "comment", "c")) &&
-                lp_file_list_changed();
-            fprintf(stderr, "%d%d%d", loaded, unchanged, changed);
-            _exit(0);
-        },
-        testing::ExitedWithCode(0), "111");
+    in_child([&] {
+        lp_set_lanconf_opener(lanconf_init);
+        ASSERT_TRUE(lp_load_with_registry_shares(name, false, false, false, true));
+        EXPECT_EQ(lp_workgroup(), "STORED");
+        EXPECT_EQ(lp_pathname(lp_servicenumber("data")), "/data");
+        EXPECT_GE(lp_servicenumber("empty"), 0);
+        EXPECT_FALSE(lp_file_list_changed());
+        ASSERT_EQ(lanconf_set_parameter(store("registry:"), "data", "comment", "c"), WERR_OK);
+        EXPECT_TRUE(lp_file_list_changed());
+
+        // A section that cannot be read is not a missing one.
+        ASSERT_EQ(dbwrap_store_bystring(regdb_db(), "HKLM/SOFTWARE/VEXIL/LANCONF/GLOBAL",
+                                        DATA_BLOB{1, 0, 0, 0}, KVS_REPLACE),
+                  NT_STATUS_OK);
+        EXPECT_FALSE(lp_load(name, true, false, false, true));
+    });
 }
 
 TEST_F(Lanconf, TheRegistryAloneHoldsTheConfiguration) {
@@ -195,15 +216,12 @@ TEST_F(Lanconf, TheRegistryAloneHoldsTheConfiguration) {
     }
     const std::string name =
         file("[global]\nserver string = lost\nconfig backend = registry\n", 1000);
-    EXPECT_EXIT(
-        {
-            set_dyn_LOCKDIR(dir.c_str()); // what the file says about directories is void, too
-            set_dyn_STATEDIR(dir.c_str());
-            lp_set_lanconf_opener(lanconf_init);
-            const bool loaded = lp_load(name, true, false, false, true);
-            fprintf(stderr, "%d %s %d", loaded, lp_workgroup().c_str(),
-                    lp_serverstring() != "lost");
-            _exit(0);
-        },
-        testing::ExitedWithCode(0), "1 STORED 1");
+    in_child([&] {
+        set_dyn_LOCKDIR(dir); // what the file says about directories is void, too
+        set_dyn_STATEDIR(dir);
+        lp_set_lanconf_opener(lanconf_init);
+        EXPECT_TRUE(lp_load(name, true, false, false, true));
+        EXPECT_EQ(lp_workgroup(), "STORED");
+        EXPECT_NE(lp_serverstring(), "lost");
+    });
 }

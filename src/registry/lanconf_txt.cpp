@@ -28,9 +28,6 @@ class lanconf_ops_txt : public lanconf_ops {
         path = file.value_or("");
         return file ? WERR_OK : WERR_BADFILE;
     }
-    int shutdown() override { return close_conf(); }
-    bool requires_messaging() override { return false; }
-    bool is_writeable() override { return false; }
     WERROR open_conf() override { return load_if_changed(); }
     int close_conf() override {
         cache.reset();
@@ -49,23 +46,6 @@ class lanconf_ops_txt : public lanconf_ops {
     WERROR get_parameter(const lanconf_name &service, const std::string &param,
                          std::string &value) override;
     WERROR get_includes(const lanconf_name &service, std::vector<std::string> &includes) override;
-
-    WERROR drop() override { return WERR_NOT_SUPPORTED; }
-    WERROR create_share(const lanconf_name &) override { return WERR_NOT_SUPPORTED; }
-    WERROR delete_share(const lanconf_name &) override { return WERR_NOT_SUPPORTED; }
-    WERROR set_parameter(const lanconf_name &, const std::string &, const std::string &) override {
-        return WERR_NOT_SUPPORTED;
-    }
-    WERROR delete_parameter(const lanconf_name &, const std::string &) override {
-        return WERR_NOT_SUPPORTED;
-    }
-    WERROR set_includes(const lanconf_name &, const std::vector<std::string> &) override {
-        return WERR_NOT_SUPPORTED;
-    }
-    WERROR delete_includes(const lanconf_name &) override { return WERR_NOT_SUPPORTED; }
-    WERROR transaction_start() override { return WERR_OK; }
-    WERROR transaction_commit() override { return WERR_OK; }
-    WERROR transaction_cancel() override { return WERR_OK; }
 
   private:
     WERROR load_if_changed();

@@ -23,7 +23,7 @@ static WERROR refresh_subkey_cache(registry_key &key) {
     if (fetch_reg_keys(key.key, key.subkeys.emplace()) != -1)
         return WERR_OK;
     key.subkeys.reset();
-    return WERR_NO_MORE_ITEMS;
+    return WERR_BADFILE; // not the end of an enumeration
 }
 
 static WERROR refresh_value_cache(registry_key &key) {
@@ -73,11 +73,9 @@ static WERROR regkey_open_onelevel(HMEM_CTX *mem, const registry_key *parent, st
 
 WERROR reg_openhive(HMEM_CTX *mem, const std::string &hive, uint32_t access,
                     const NT_USER_TOKEN &token, registry_key *&key) {
-    for (const auto &[holds, condition] :
-         {std::pair(!hive.empty(), "hive[0] != '\\0'"),
-          {hive.find('\\') == hive.npos, "strchr(hive, '\\\\') == NULL"}})
-        if (!holds)
-            REG_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__, condition);
+    if (hive.empty() || hive.find('\\') != hive.npos)
+        REG_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
+                hive.empty() ? "hive[0] != '\\0'" : "strchr(hive, '\\\\') == NULL");
     return regkey_open_onelevel(mem, nullptr, hive, token, access, key);
 }
 

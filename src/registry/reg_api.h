@@ -2,6 +2,9 @@
 // The registry as its users see it. A key is opened with a token and the rights that will be
 // needed; each operation then looks at the rights that were granted. The registry must have been
 // started: registry/reg_init.h.
+//
+// Behind it: reg_dispatcher.h finds the backend of a key, reg_backend_db.h is the one that stores,
+// reg_records.h has the bytes that it stores.
 #include "base/hmem.h"
 #include "base/time.h"
 #include "registry/reg_dispatcher.h"

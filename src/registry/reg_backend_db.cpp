@@ -24,6 +24,15 @@ static int transactions; // running, one inside the other
 
 db_context *regdb_db() { return regdb; }
 
+// One more user of an open file.
+static bool join_users(const char *function) {
+    if (!regdb)
+        return false;
+    regdb_refcount++;
+    REG_LOG(10, "%s: incrementing refcount (%d)\n", function, regdb_refcount);
+    return true;
+}
+
 static WERROR open_registry(int open_flags) {
     const std::string path = state_path("registry.kvs");
     regdb = db_open(nullptr, path.c_str(), 0, KVS_SEQNUM, O_RDWR | open_flags, 0600);
@@ -31,11 +40,8 @@ static WERROR open_registry(int open_flags) {
 }
 
 WERROR regdb_init() {
-    if (regdb) {
-        regdb_refcount++;
-        REG_LOG(10, "regdb_init: incrementing refcount (%d)\n", regdb_refcount);
+    if (join_users("regdb_init"))
         return WERR_OK;
-    }
     if (!W_ERROR_IS_OK(open_registry(0))) {
         if (WERROR status = open_registry(O_CREAT); !W_ERROR_IS_OK(status)) {
             const int why = errno;
@@ -62,11 +68,8 @@ WERROR regdb_init() {
 }
 
 WERROR regdb_open() {
-    if (regdb) {
-        regdb_refcount++;
-        REG_LOG(10, "regdb_open: incrementing refcount (%d)\n", regdb_refcount);
+    if (join_users("regdb_open"))
         return WERR_OK;
-    }
     become_root();
     const WERROR status = open_registry(0);
     const int why = errno;
@@ -170,6 +173,12 @@ static WERROR read_subkeys(const std::string &path, regsubkey_ctr &subkeys) {
     return WERR_OK;
 }
 
+// The list that a change starts from: none is as good as an empty one.
+static WERROR read_subkeys_for_change(const std::string &path, regsubkey_ctr &subkeys) {
+    const WERROR status = read_subkeys(path, subkeys);
+    return status == WERR_NOT_FOUND ? WERR_OK : status;
+}
+
 static WERROR regdb_store_keys_internal2(const std::string &path, const regsubkey_ctr &subkeys) {
     const WERROR status = write_record(path, pack_subkeys(subkeys.subkeys));
     return W_ERROR_IS_OK(status) ? delete_record(sorted_record(path)) : status;
@@ -199,8 +208,7 @@ static WERROR regdb_delete_key_lists(const std::string &path) {
 // Whatever stayed below would come back with the next key of this name.
 static WERROR delete_tree(const std::string &path) {
     regsubkey_ctr subkeys;
-    if (WERROR status = read_subkeys(path, subkeys);
-        !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+    if (WERROR status = read_subkeys_for_change(path, subkeys); !W_ERROR_IS_OK(status))
         return status;
     for (const std::string &subkey : subkeys.subkeys)
         if (WERROR status = delete_tree(subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
@@ -304,8 +312,7 @@ static WERROR regdb_store_keys_action(const std::string &path, const regsubkey_c
     if (!can_be_parent(path)) // another process may have deleted it meanwhile
         return WERR_NOT_FOUND;
     regsubkey_ctr current;
-    if (WERROR status = read_subkeys(path, current);
-        !W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+    if (WERROR status = read_subkeys_for_change(path, current); !W_ERROR_IS_OK(status))
         return status;
     for (const std::string &subkey : current.subkeys)
         if (!regsubkey_ctr_key_exists(subkeys, subkey))
@@ -343,20 +350,29 @@ bool regdb_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
            W_ERROR_IS_OK(regdb_trans_do([&] { return regdb_store_keys_action(path, subkeys); }));
 }
 
-// Changes the stored list of subkeys inside a transaction.
-template <class CHANGE>
-static WERROR change_subkeys(const std::string &key, const char *message, CHANGE change) {
-    return regdb_trans_do([&] {
-        const std::string path = normalize_reg_path(key);
-        if (!can_be_parent(path)) // another process may have deleted it meanwhile
+// Makes the key list the subkey, or removes the subkey with everything below it.
+static WERROR change_subkey(const std::string &key, const std::string &subkey, bool listed,
+                            const char *message) {
+    if (!valid_subkey_name(subkey))
+        return WERR_INVALID_PARAM;
+    const std::string path = normalize_reg_path(key);
+    if (!can_be_parent(path))
+        return WERR_NOT_FOUND;
+    regsubkey_ctr subkeys;
+    if (path_exists(subkey_path(path, subkey)) == listed)
+        return read_subkeys_for_change(path, subkeys); // a damaged list seems to hold nothing
+
+    return regdb_trans_do([&] { // looks again: another process may have been faster
+        if (!can_be_parent(path))
             return WERR_NOT_FOUND;
-        regsubkey_ctr subkeys;
-        WERROR status = read_subkeys(path, subkeys);
-        if (!W_ERROR_IS_OK(status) && status != WERR_NOT_FOUND)
+        if (WERROR status = read_subkeys_for_change(path, subkeys); !W_ERROR_IS_OK(status))
             return status;
-        if (status = change(path, subkeys); !W_ERROR_IS_OK(status))
-            return status;
-        status = regdb_store_keys_internal2(path, subkeys);
+        if (listed)
+            regsubkey_ctr_addkey(subkeys, subkey);
+        else if (W_ERROR_IS_OK(regsubkey_ctr_delkey(subkeys, subkey)))
+            if (WERROR status = delete_tree(subkey_path(path, subkey)); !W_ERROR_IS_OK(status))
+                return status;
+        const WERROR status = regdb_store_keys_internal2(path, subkeys);
         if (!W_ERROR_IS_OK(status))
             REG_LOG(0, "registry/reg_backend_db:%s for parent key %s: %s\n", message, key.c_str(),
                     win_errstr(status).c_str());
@@ -365,35 +381,10 @@ static WERROR change_subkeys(const std::string &key, const char *message, CHANGE
 }
 
 WERROR regdb_add_subkey(const std::string &key, const std::string &subkey) {
-    if (!valid_subkey_name(subkey))
-        return WERR_INVALID_PARAM;
-    const std::string path = normalize_reg_path(key);
-    if (!can_be_parent(path))
-        return WERR_NOT_FOUND;
-    if (path_exists(subkey_path(path, subkey)))
-        return WERR_OK;
-    return change_subkeys(key, "983 failed to store new subkey list",
-                          [&](const std::string &, regsubkey_ctr &subkeys) {
-                              regsubkey_ctr_addkey(subkeys, subkey);
-                              return WERR_OK;
-                          });
+    return change_subkey(key, subkey, true, "983 failed to store new subkey list");
 }
-
 WERROR regdb_remove_subkey(const std::string &key, const std::string &subkey) {
-    if (!valid_subkey_name(subkey))
-        return WERR_INVALID_PARAM;
-    const std::string path = normalize_reg_path(key);
-    if (!can_be_parent(path))
-        return WERR_NOT_FOUND;
-    if (!path_exists(subkey_path(path, subkey)))
-        return WERR_OK;
-    return change_subkeys(key, "1064 failed to store new subkey_list",
-                          [&](const std::string &parent, regsubkey_ctr &subkeys) {
-                              // Another process may have been faster.
-                              if (!W_ERROR_IS_OK(regsubkey_ctr_delkey(subkeys, subkey)))
-                                  return WERR_OK;
-                              return delete_tree(subkey_path(parent, subkey));
-                          });
+    return change_subkey(key, subkey, false, "1064 failed to store new subkey_list");
 }
 
 // ---- Values and descriptors

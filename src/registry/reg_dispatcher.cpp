@@ -12,6 +12,7 @@
 
 static std::optional<SORTED_TREE> cache_tree; // of registry_ops, for the life of the process
 
+// A tree holds the address of the base class, whatever the backend is.
 static void *tree_data(registry_ops *ops) { return ops; }
 
 WERROR reghook_cache_init() {

@@ -38,12 +38,13 @@ struct regval_ctr {
 };
 
 regval_blob regval_compose(std::string_view name, uint32_t type, std::span<const uint8_t> data);
-// These give the number of values. Adding replaces a value of that name; the new one stands last.
+// These give the number of values, or -1 when a text has no form in UTF-16. Adding replaces a value
+// of that name; the new one stands last.
 int regval_ctr_addvalue(regval_ctr &ctr, std::string_view name, uint32_t type,
                         std::span<const uint8_t> data);
 int regval_ctr_addvalue_sz(regval_ctr &ctr, std::string_view name, std::string_view text);
 int regval_ctr_addvalue_multi_sz(regval_ctr &ctr, std::string_view name,
-                                 const std::vector<std::string> &texts); // -1, like _sz: no UTF-16
+                                 const std::vector<std::string> &texts);
 int regval_ctr_copyvalue(regval_ctr &ctr, const regval_blob &value);
 int regval_ctr_delvalue(regval_ctr &ctr, std::string_view name);
 inline int regval_ctr_numvals(const regval_ctr &ctr) { return int(ctr.values.size()); }

@@ -175,12 +175,16 @@ TEST_F(RegistryTest, NamesOfSubkeys) {
     EXPECT_EQ(regdb_remove_subkey("HKU", "x"), WERR_OK);
 }
 
-TEST_F(RegistryTest, ADamagedListIsNotOverwritten) {
+TEST_F(RegistryTest, ADamagedListIsNeitherEmptyNorOverwritten) {
+    registry_key *key = open("HKU");
     const DATA_BLOB damaged = bytes(std::string_view("\3\0\0\0a\0", 6));
     ASSERT_EQ(dbwrap_store_bystring(regdb_db(), "HKU", damaged, KVS_REPLACE), NT_STATUS_OK);
     regsubkey_ctr subkeys;
     EXPECT_EQ(regdb_fetch_keys("HKU", subkeys), -1);
+    std::string name;
+    EXPECT_EQ(reg_enumkey(*key, 0, name), WERR_BADFILE);
     EXPECT_EQ(regdb_add_subkey("HKU", "b"), WERR_REG_CORRUPT);
+    EXPECT_EQ(regdb_remove_subkey("HKU", "a"), WERR_REG_CORRUPT);
     EXPECT_FALSE(regdb_store_keys("HKU", subkeys));
     EXPECT_EQ(dbwrap_fetch_bystring(regdb_db(), "HKU"), damaged);
 }

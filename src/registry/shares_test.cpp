@@ -141,6 +141,9 @@ TEST_F(Shares, OfUsers) {
         EXPECT_EQ(process_usershare_file(shares, "v2", -1), -1);
         file("homes", allowed + "/pub");
         EXPECT_EQ(process_usershare_file(shares, "homes", -1), -1);
+        file("GOOD", allowed); // names of shares have no case
+        EXPECT_EQ(process_usershare_file(shares, "GOOD", -1), -1);
+        EXPECT_EQ(lp_pathname(good), allowed + "/pub");
         lp_add_service("static", -1);
         file("static", allowed + "/pub");
         EXPECT_EQ(process_usershare_file(shares, "static", -1), -1);
@@ -151,7 +154,7 @@ TEST_F(Shares, OfUsers) {
         EXPECT_EQ(process_usershare_file(shares, "symlink", -1), -1);
         mkfifo((shares + "/fifo").c_str(), 0600);
         EXPECT_EQ(process_usershare_file(shares, "fifo", -1), -1);
-        for (const char *name : {"bad", "v2", "homes", "static", "open", "symlink", "fifo"})
+        for (const char *name : {"bad", "v2", "homes", "GOOD", "static", "open", "symlink", "fifo"})
             std::filesystem::remove(shares + "/" + name);
 
         if (geteuid() != 0)

@@ -56,7 +56,7 @@ std::string resolved(const std::string &path) {
 }
 
 // Does a path without links and dots begin with an entry of the list?
-bool has_listed_prefix(const std::string &path, const string_list &list) {
+bool has_listed_prefix(const std::string &path, const str_list &list) {
     return std::any_of(list.begin(), list.end(), [&](const std::string &entry) {
         std::string prefix = resolved(entry);
         if (entry.ends_with('/') && !prefix.ends_with('/'))
@@ -72,7 +72,7 @@ const char *refuse_path(const std::string &path, uid_t file_owner) {
     const std::string real = resolved(path);
     if (has_listed_prefix(real + "/", lp_usershare_prefix_deny_list()))
         return "is below an entry of 'usershare prefix deny list'";
-    const string_list allowed = lp_usershare_prefix_allow_list();
+    const str_list allowed = lp_usershare_prefix_allow_list();
     if (!allowed.empty() && !has_listed_prefix(real, allowed))
         return "is not below an entry of 'usershare prefix allow list'";
     struct stat status;
@@ -239,6 +239,11 @@ int process_usershare_file(const std::string &directory, const std::string &name
         if (service.usershare == usershare_state::none) {
             DEBUG(0, "process_usershare_file: share %s belongs to the configuration\n",
                   name.c_str());
+            return -1;
+        }
+        if (service.name != name) { // which another user may have shared
+            DEBUG(0, "process_usershare_file: share %s is taken by %s\n", name.c_str(),
+                  service.name.c_str());
             return -1;
         }
         if (same_time(service.usershare_last_mod, before.st_mtim)) {

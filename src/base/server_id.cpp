@@ -1,4 +1,4 @@
-#include "config/server_id.h"
+#include "base/server_id.h"
 
 #include "base/debug.h"
 
@@ -29,7 +29,3 @@ void set_my_vnn(uint32_t vnn) {
     DEBUG(10, "vnn pid %d = %u\n", int(getpid()), vnn);
     my_vnn = vnn;
 }
-
-static int protocol = PROTOCOL_NONE;
-int get_Protocol() { return protocol; }
-void set_Protocol(int negotiated) { protocol = negotiated; }
