@@ -5,7 +5,6 @@
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
-#include <unistd.h>
 
 #include "base/debug.h"
 #include "base/system.h"

@@ -1,6 +1,7 @@
 #include "evhub/async_sock.h"
 
 #include <cerrno>
+#include <sys/un.h>
 
 #include "base/frame.h"
 #include "evhub/testing.h"

@@ -1,6 +1,5 @@
 #include "evhub/ipstr_list.h"
 #include "evhub/socket_names.h"
-#include "evhub/util_addr.h"
 #include <gtest/gtest.h>
 
 TEST(IpstrList, TextAndBack) {

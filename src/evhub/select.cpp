@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/fault.h"
 #include "base/util_str.h"
 #include "evhub/evhub_internal.h"
 

@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <climits>
 
+#include "evhub/evhub_task.h"
+
 std::string tsocket_address_string(const tsocket_address *address) {
     return address ? address->string() : "NULL";
 }

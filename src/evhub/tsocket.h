@@ -10,7 +10,7 @@
 #include <sys/uio.h>
 
 #include "base/data_blob.h"
-#include "evhub/evhub_task.h"
+#include "evhub/evhub_req.h"
 
 class tsocket_address {
   public:

@@ -9,6 +9,7 @@
 #include <sys/un.h>
 
 #include "base/util_str.h"
+#include "evhub/evhub_task.h"
 
 // ---- addresses
 

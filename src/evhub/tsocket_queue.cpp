@@ -3,6 +3,8 @@
 #include <cerrno>
 #include <climits>
 
+#include "evhub/evhub_task.h"
+
 struct count_state {
     ssize_t count;
 };

@@ -1,6 +1,7 @@
 #pragma once
 // Many callers on one socket: requests that take their turn in a queue, and a reader for units
 // whose length shows only while they are read.
+#include "evhub/evhub_queue.h"
 #include "evhub/tsocket.h"
 
 evhub_req *tdgram_sendto_queue_send(HMEM_CTX *ctx, evhub_context *ev, tdgram_context *dgram,

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "evhub/async_sock.h"
+#include "evhub/evhub_task.h"
 
 struct tstream_bsd : tstream_context {
     unique_fd fd;

@@ -4,7 +4,7 @@
 #include <arpa/inet.h>
 #include <cstring>
 #include <net/if.h>
-#include <span>
+#include <sys/un.h>
 
 #include "base/debug.h"
 

@@ -6,7 +6,6 @@
 #include <span>
 #include <string>
 #include <sys/socket.h>
-#include <sys/un.h>
 
 bool is_ipaddress_v4(const std::string &text);
 bool is_ipaddress(const std::string &text); // an IPv6 address may carry a zone: fe80::1%eth0

@@ -2,7 +2,7 @@
 
 #include "base/frame.h"
 #include "config/testing.h"
-#include "dbwrap/dbwrap.h"
+#include "kvs/util_kvs.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

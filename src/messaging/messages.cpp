@@ -1,6 +1,5 @@
 #include "messaging/messages.h"
 
-#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/random.h"

@@ -7,7 +7,6 @@
 #include "messaging/messages_local.h"
 
 #include <cstring>
-#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
