@@ -20,10 +20,11 @@ void try_input(std::string_view input) {
     if (input.empty() ||
         !init_samu_from_buffer(first, uint8_t(input[0]), data_blob_string_const(input.substr(1))))
         return;
-    // What was read can be stored and read again. Times may change: damaged ones are put right.
+    // What was read can be stored and read again.
     const std::string stored = record(first);
     assert(init_samu_from_buffer(second, SAMU_BUFFER_LATEST,
                                  data_blob_string_const(std::string_view(stored).substr(1))));
+    assert(second->kickoff_time == first->kickoff_time);
     expect_same(second->username, first->username);
     expect_same(second->profile_path, first->profile_path);
     expect_same(second->nt_pw.text(), first->nt_pw.text());

@@ -4,7 +4,6 @@
 #include "kvs/pack.h"
 #include "passdb/acct_flags.h"
 #include "passdb/kvssam_upgrade.h"
-#include "passdb/local_domain.h"
 #include "passdb/testing.h"
 
 // The default backend on real files.

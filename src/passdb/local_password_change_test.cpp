@@ -3,7 +3,6 @@
 #include "passdb/acct_flags.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
-#include "security/util_sid.h"
 
 namespace {
 
@@ -24,7 +23,7 @@ struct one_account final : pdb_methods {
             return NT_STATUS_NO_SUCH_USER;
         user->username = name;
         user->acct_ctrl = acct_ctrl;
-        sid_compose(user->user_sid, get_global_sam_sid(), 3000);
+        user->user_sid = local_sid(3000);
         const secret hash(size_t(16));
         user->lm_pw = has_lm ? hash : secret();
         user->nt_pw = has_nt ? hash : secret();

@@ -69,6 +69,15 @@ bool find_unix_group(named_sid &it) {
     return lookup_unix_group_name(it.name, sid) && it.found(sid, SID_NAME_DOM_GRP);
 }
 
+// The name is that of a domain whose SID is among the secrets.
+bool find_stored_domain(named_sid &it, const char *failure) {
+    dom_sid sid;
+    if (secrets_fetch_domain_sid(it.name, sid))
+        return it.found_domain(sid);
+    PASSDB_LOG(3, "%s", failure);
+    return false;
+}
+
 // The bridge names the domain that it found the name in.
 bool find_through_bridge(named_sid &it) {
     if (!is_domain_controller()) {
@@ -102,19 +111,10 @@ bool find_isolated(named_sid &it, int flags) {
     if (flags & (LOOKUP_BUILTIN | LOOKUP_REMOTE) && strequal(it.name, builtin_domain_name()))
         return it.found_domain(global_sid_Builtin);
     if (flags & LOOKUP_DOMAIN) {
-        dom_sid sid;
-        if (strequal(it.name, get_global_sam_name())) {
-            if (secrets_fetch_domain_sid(it.name, sid))
-                return it.found_domain(sid);
-            PASSDB_LOG(3, "Could not fetch my SID\n");
-            return false;
-        }
-        if (!is_domain_controller() && strequal(it.name, lp_workgroup())) {
-            if (secrets_fetch_domain_sid(it.name, sid))
-                return it.found_domain(sid);
-            PASSDB_LOG(3, "Could not fetch the domain SID\n");
-            return false;
-        }
+        if (strequal(it.name, get_global_sam_name()))
+            return find_stored_domain(it, "Could not fetch my SID\n");
+        if (!is_domain_controller() && strequal(it.name, lp_workgroup()))
+            return find_stored_domain(it, "Could not fetch the domain SID\n");
     }
     if (flags & LOOKUP_REMOTE && is_domain_controller()) {
         dom_sid sid;
@@ -425,26 +425,26 @@ struct id_kind {
     }
 };
 
-const id_kind users{"uid",
-                    5,
-                    global_sid_Unix_Users,
-                    idmap_cache_find_uid2sid,
-                    idmap_cache_find_sid2uid,
-                    nsbridge_uid_to_sid,
-                    nsbridge_sid_to_uid,
-                    pdb_uid_to_sid,
-                    MEMCACHE_UID_SID,
-                    MEMCACHE_SID_UID};
-const id_kind groups{"gid",
-                     10,
-                     global_sid_Unix_Groups,
-                     idmap_cache_find_gid2sid,
-                     idmap_cache_find_sid2gid,
-                     nsbridge_gid_to_sid,
-                     nsbridge_sid_to_gid,
-                     pdb_gid_to_sid,
-                     MEMCACHE_GID_SID,
-                     MEMCACHE_SID_GID};
+const id_kind users{.id = "uid",
+                    .bridge_log_level = 5,
+                    .unix_domain = global_sid_Unix_Users,
+                    .cached_sid = idmap_cache_find_uid2sid,
+                    .cached_id = idmap_cache_find_sid2uid,
+                    .bridge_sid = nsbridge_uid_to_sid,
+                    .bridge_id = nsbridge_sid_to_uid,
+                    .account_sid = pdb_uid_to_sid,
+                    .id2sid = MEMCACHE_UID_SID,
+                    .sid2id = MEMCACHE_SID_UID};
+const id_kind groups{.id = "gid",
+                     .bridge_log_level = 10,
+                     .unix_domain = global_sid_Unix_Groups,
+                     .cached_sid = idmap_cache_find_gid2sid,
+                     .cached_id = idmap_cache_find_sid2gid,
+                     .bridge_sid = nsbridge_gid_to_sid,
+                     .bridge_id = nsbridge_sid_to_gid,
+                     .account_sid = pdb_gid_to_sid,
+                     .id2sid = MEMCACHE_GID_SID,
+                     .sid2id = MEMCACHE_SID_GID};
 
 void id_to_sid(const id_kind &kind, dom_sid &sid, uint32_t id) {
     sid = {};

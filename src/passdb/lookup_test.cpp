@@ -1,10 +1,8 @@
 #include "passdb/lookup.h"
 
 #include "dbwrap/memcache.h"
-#include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
-#include "security/util_sid.h"
 
 class Lookup : public PassdbTest {
   protected:

@@ -10,7 +10,6 @@
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/admin_script.h"
 #include "passdb/kvssam_upgrade.h"
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"

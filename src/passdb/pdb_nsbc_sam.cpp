@@ -1,8 +1,6 @@
 // A backend that keeps nothing: it asks the name-service bridge and refuses every change.
 #include "base/fault.h"
-#include "base/util_str.h"
 #include "config/loadparm.h"
-#include "passdb/log.h"
 #include "passdb/lookup.h"
 #include "passdb/nsbridge.h"
 #include "passdb/pdb.h"

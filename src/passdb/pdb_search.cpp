@@ -1,6 +1,5 @@
 #include "passdb/pdb_search.h"
 
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"

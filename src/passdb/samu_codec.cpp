@@ -7,7 +7,6 @@
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "kvs/pack.h"
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 
 namespace {

@@ -6,7 +6,6 @@
 #include "passdb/acct_flags.h"
 #include "passdb/local_domain.h"
 #include "passdb/lockout.h"
-#include "passdb/machine_sid.h"
 #include "passdb/samu_codec.h"
 #include "passdb/testing.h"
 

@@ -10,7 +10,6 @@
 #include "passdb/privileges.h"
 #include "passdb/secrets.h"
 #include "passdb/trust_record.h"
-#include "security/util_sid.h"
 #include <cstdlib>
 #include <sys/wait.h>
 #include <unistd.h>
