@@ -1,6 +1,6 @@
 // The text password file: read, searched, and changed in its place.
 #include "fuzz.h"
-#include "passdb/pdb.h"
+#include "passdb/pdb_methods.h"
 
 std::vector<std::string> seeds() {
     const std::string hash(32, 'A');

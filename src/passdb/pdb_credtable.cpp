@@ -19,7 +19,7 @@
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
-#include "passdb/pdb.h"
+#include "passdb/pdb_methods.h"
 #include "security/util_sid.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "passdb/kvssam_upgrade.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
-#include "passdb/pdb.h"
+#include "passdb/pdb_methods.h"
 #include "passdb/samu_codec.h"
 #include "security/util_sid.h"
 

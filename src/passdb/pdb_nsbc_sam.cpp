@@ -3,7 +3,7 @@
 #include "config/loadparm.h"
 #include "passdb/lookup.h"
 #include "passdb/nsbridge.h"
-#include "passdb/pdb.h"
+#include "passdb/pdb_methods.h"
 #include "passdb/secrets.h"
 
 namespace {
