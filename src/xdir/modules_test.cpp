@@ -1,5 +1,5 @@
 #include "xdir/modules/controls.h"
-#include "xdir/store_test.h"
+#include "xdir/testing.h"
 
 namespace {
 

@@ -73,10 +73,8 @@ int xkv_search_dn1(xdir_module &module, const xdir_dn &dn, xdir_message &msg);
 bool xkv_read_walked(xdir_context &context, std::string_view key, KVS_DATA value,
                      xdir_message &msg);
 
-// Stores a record and its index entries; -1 when the index fails. Then `old`, what a replaced
-// record held, is put back.
-int xkv_store(xdir_module &module, const xdir_message &msg, int mode,
-              const DATA_BLOB *old = nullptr);
+// Stores a record and its index entries. -1: the index fails, and the record is as before.
+int xkv_store(xdir_module &module, const xdir_message &msg, int mode);
 int xkv_delete_noindex(xdir_module &module, const xdir_dn &dn);
 
 int xkv_start_trans(xdir_module &module);

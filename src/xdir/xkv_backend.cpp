@@ -31,19 +31,45 @@ std::optional<std::string> xkv_key(xdir_context &context, const xdir_dn &dn) {
     return folded ? std::optional("DN=" + *folded) : std::nullopt;
 }
 
-int xkv_store(xdir_module &module, const xdir_message &msg, int mode, const DATA_BLOB *old) {
-    auto key = xkv_key(module.context, *msg.dn);
+static int read_record(xdir_module &module, const xdir_dn &dn, xdir_message &msg) {
+    auto key = xkv_key(module.context, dn);
+    if (!key)
+        return XDIR_OTHER;
+    auto data = kvs_fetch(xkv_kvs(module), string_term_kvs_data(*key));
+    if (!data)
+        return xkv_last_error(module);
+    if (xkv_unpack_data(module.context, *data, msg) != 0)
+        return XDIR_OTHER;
+    if (!msg.dn)
+        msg.dn = dn;
+    // Another name may have the same key.
+    return xdir_dn_compare(module.context, *msg.dn, dn) == 0 ? XDIR_SUCCESS : XDIR_NO_SUCH_OBJECT;
+}
+
+int xkv_search_dn1(xdir_module &module, const xdir_dn &dn, xdir_message &msg) {
+    msg = {};
+    int code = read_record(module, dn, msg);
+    if (code == XDIR_SUCCESS)
+        return 1;
+    msg = {};
+    return code == XDIR_NO_SUCH_OBJECT ? 0 : -1;
+}
+
+int xkv_store(xdir_module &module, const xdir_message &msg, int mode) {
+    auto text = xkv_key(module.context, *msg.dn);
     DATA_BLOB data;
-    if (!key || xkv_pack_data(msg, data) != 0)
+    if (!text || xkv_pack_data(msg, data) != 0)
         return XDIR_OTHER;
     kvs_context *kvs = xkv_kvs(module);
-    if (kvs_store(kvs, string_term_kvs_data(*key), data, mode) != 0)
+    KVS_DATA key = string_term_kvs_data(*text);
+    auto old = mode == KVS_MODIFY ? kvs_fetch(kvs, key) : std::nullopt;
+    if (kvs_store(kvs, key, data, mode) != 0)
         return xkv_last_error(module);
     int code = xkv_index_add(module, msg);
     if (code != 0 && old)
-        kvs_store(kvs, string_term_kvs_data(*key), *old, KVS_REPLACE);
+        kvs_store(kvs, key, *old, KVS_REPLACE);
     else if (code != 0)
-        kvs_delete(kvs, string_term_kvs_data(*key));
+        kvs_delete(kvs, key);
     return code;
 }
 
@@ -129,33 +155,22 @@ static int change_element(xdir_context &context, xdir_message &record,
 }
 
 static int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
-    xdir_context &context = module.context;
-    auto key = xkv_key(context, *msg.dn);
-    if (!key)
-        return XDIR_OTHER;
-    auto old_data = kvs_fetch(xkv_kvs(module), string_term_kvs_data(*key));
-    if (!old_data)
-        return xkv_last_error(module);
     xdir_message old;
-    if (xkv_unpack_data(context, *old_data, old) != 0)
-        return XDIR_OTHER;
-    if (!old.dn)
-        old.dn = msg.dn;
-    if (xdir_dn_compare(context, *old.dn, *msg.dn) != 0)
-        return XDIR_NO_SUCH_OBJECT; // another name with the same key
+    if (int code = read_record(module, *msg.dn, old))
+        return code;
 
     // The file is not touched before every element went through.
     xdir_message record = old;
     xdir_msg_merge_elements(record);
     for (const xdir_message_element &change : msg.elements)
-        if (int code = change_element(context, record, change))
+        if (int code = change_element(module.context, record, change))
             return code;
     auto old_entries = xkv_index_dns(module, old), entries = xkv_index_dns(module, record);
     if (!old_entries)
         return XDIR_OTHER;
     if (!entries) // as when such a record is added
         return -1;
-    if (int code = xkv_store(module, record, KVS_MODIFY, &*old_data))
+    if (int code = xkv_store(module, record, KVS_MODIFY))
         return code;
     for (const std::string &entry : *old_entries)
         if (!entries->contains(entry) && xkv_index_del_value(module, *old.dn, entry) != 0)
@@ -226,12 +241,6 @@ static int xkv_add_internal(xdir_module &module, const xdir_message &msg) {
     if (code != XDIR_SUCCESS)
         return code;
     return xkv_modified(module, *msg.dn) == 0 ? XDIR_SUCCESS : XDIR_OPERATIONS_ERROR;
-}
-
-// A record that is there but cannot be read is not "no such object".
-static int read_record(xdir_module &module, const xdir_dn &dn, xdir_message &msg) {
-    int found = xkv_search_dn1(module, dn, msg);
-    return found == 1 ? XDIR_SUCCESS : found == 0 ? XDIR_NO_SUCH_OBJECT : XDIR_OPERATIONS_ERROR;
 }
 
 static int xkv_delete_internal(xdir_module &module, const xdir_dn &dn) {

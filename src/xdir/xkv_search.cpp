@@ -1,28 +1,7 @@
-// Reading records: one by its name, or all that answer a search.
+// Finding the records that answer a search.
 #include "xdir/xkv.h"
 
-#include "kvs/util_kvs.h"
-
 #include <algorithm>
-
-int xkv_search_dn1(xdir_module &module, const xdir_dn &dn, xdir_message &msg) {
-    msg = {};
-    auto key = xkv_key(module.context, dn);
-    if (!key)
-        return -1;
-    auto data = kvs_fetch(xkv_kvs(module), string_term_kvs_data(*key));
-    if (!data)
-        return kvs_error(xkv_kvs(module)) == KVS_ERR_NOEXIST ? 0 : -1;
-    if (xkv_unpack_data(module.context, *data, msg) != 0)
-        return -1;
-    if (!msg.dn)
-        msg.dn = dn;
-    if (xdir_dn_compare(module.context, *msg.dn, dn) != 0) { // another name with the same key
-        msg = {};
-        return 0;
-    }
-    return 1;
-}
 
 // ---- The attributes that were asked for ----
 

@@ -1,7 +1,7 @@
 // The store on the real engine: records, rules, indexes, several connections.
 #include "base/util_str.h"
 #include "kvs/util_kvs.h"
-#include "xdir/store_test.h"
+#include "xdir/testing.h"
 #include "xdir/xkv.h"
 
 #include <fstream>
@@ -126,8 +126,8 @@ TEST_F(xkv_test, a_damaged_record_is_not_a_missing_one) {
     ASSERT_EQ(kvs_store(xkv_kvs(*dir.context->modules), string_term_kvs_data("DN=A=b"s),
                         std::string_view("damaged"), KVS_INSERT),
               0);
-    EXPECT_EQ(dir.apply("dn: a=b\nchangetype: delete\n"), 1);
-    EXPECT_EQ(xdir_rename(*dir.context, *xdir_dn_explode("a=b"), *xdir_dn_explode("a=c")), 1);
+    EXPECT_EQ(dir.apply("dn: a=b\nchangetype: delete\n"), 80);
+    EXPECT_EQ(xdir_rename(*dir.context, *xdir_dn_explode("a=b"), *xdir_dn_explode("a=c")), 80);
     EXPECT_EQ(dir.search("", "a=b", XDIR_SCOPE_BASE), "error 1");
 }
 
