@@ -2,7 +2,6 @@
 #include "base/charcnv.h"
 #include "base/util_str.h"
 #include "base/util_unistr.h"
-#include <algorithm>
 #include <vector>
 
 namespace {
@@ -22,97 +21,35 @@ std::u16string translated(std::u16string pattern) {
     return pattern;
 }
 
-class matcher {
-  public:
-    matcher(std::u16string_view pattern, std::u16string_view name, bool case_sensitive)
-        : pattern_(pattern), name_(name), last_dot_(name.rfind(u'.')),
-          case_sensitive_(case_sensitive), failed_(pattern.size()) {}
-
-    // Does the pattern from p on match the name from n on?
-    bool matches(size_t p, size_t n) {
-        for (; p < pattern_.size(); p++) {
-            char16_t c = pattern_[p];
-            bool end = n == name_.size();
-            switch (c) {
-            case '*':
-                return star(p, n);
-            case '<':
-                return up_to_last_dot(p, n);
-            case '?':
-                if (end)
-                    return false;
-                n++;
-                break;
-            case '>':
-                if (end || (name_[n] == '.' && n + 1 == name_.size() && empty(p + 1)))
-                    return empty(p + 1);
-                if (name_[n] != '.')
-                    n++;
-                break;
-            case '"':
-                if (end)
-                    return empty(p + 1);
-                if (name_[n] != '.')
-                    return false;
-                n++;
-                break;
-            default:
-                if (end || !same(c, name_[n]))
-                    return false;
-                n++;
-            }
-        }
-        return n == name_.size();
-    }
-
-  private:
-    // Where the rest of the pattern behind a wildcard is known to fail, so that no place is tried
-    // twice: from before_dot on, and from after_dot up to the last dot.
-    struct limits {
-        size_t before_dot = npos, after_dot = npos;
+// Goes through the pattern from its end and knows for every place in the name whether the rest of
+// the pattern matches from there on. Many wildcards thus cost no more than few.
+bool matches(std::u16string_view pattern, std::u16string_view name, bool case_sensitive) {
+    const size_t end = name.size(), last_dot = name.rfind(u'.');
+    auto same = [&](char16_t a, char16_t b) {
+        return a == b || (!case_sensitive && toupper_w(a) == toupper_w(b));
     };
-
-    bool same(char16_t a, char16_t b) const {
-        return a == b || (!case_sensitive_ && toupper_w(a) == toupper_w(b));
-    }
-
-    // Can the pattern from p on match nothing at all?
-    bool empty(size_t p) const { return pattern_.find_first_not_of(u"*<>\"", p) == npos; }
-
-    bool star(size_t p, size_t n) {
-        if (n < failed_[p].before_dot) {
-            for (size_t i = n; i < name_.size(); i++)
-                if (matches(p + 1, i))
-                    return true;
-            failed_[p].before_dot = std::min(failed_[p].before_dot, n);
+    std::vector<char> rest(end + 1), here(end + 1); // behind c, and from c on
+    rest[end] = true;
+    for (size_t p = pattern.size(); p-- > 0; rest.swap(here)) {
+        const char16_t c = pattern[p];
+        // Wildcards but '?' may stand for nothing behind the name.
+        here[end] = rest[end] && std::u16string_view(u"*<>\"").find(c) != npos;
+        for (size_t n = end; n-- > 0;) {
+            const bool dot = name[n] == '.';
+            if (c == '*')
+                here[n] = rest[n] || here[n + 1];
+            else if (c == '<')
+                here[n] = rest[n] || (n == last_dot ? rest[n + 1] : here[n + 1]);
+            else if (c == '>')
+                here[n] = dot ? rest[n] || (n + 1 == end && rest[end]) : rest[n + 1];
+            else if (c == '?')
+                here[n] = rest[n + 1];
+            else
+                here[n] = rest[n + 1] && (c == '"' ? dot : same(c, name[n]));
         }
-        return empty(p + 1);
     }
-
-    bool up_to_last_dot(size_t p, size_t n) {
-        if (n >= failed_[p].before_dot)
-            return empty(p + 1);
-        if (last_dot_ != npos && n >= failed_[p].after_dot && n <= last_dot_)
-            return false;
-        for (size_t i = n; i < name_.size(); i++) {
-            if (matches(p + 1, i))
-                return true;
-            if (i == last_dot_) {
-                if (matches(p + 1, i + 1))
-                    return true;
-                failed_[p].after_dot = std::min(failed_[p].after_dot, n);
-                return false;
-            }
-        }
-        failed_[p].before_dot = std::min(failed_[p].before_dot, n);
-        return empty(p + 1);
-    }
-
-    std::u16string_view pattern_, name_;
-    size_t last_dot_;
-    bool case_sensitive_;
-    std::vector<limits> failed_; // by place in the pattern
-};
+    return rest[0];
+}
 
 } // namespace
 
@@ -127,7 +64,7 @@ int ms_fnmatch(std::string_view pattern, std::string_view name, bool translate,
     push_ucs2_hmem(wide_name, name);
     if (translate)
         wide_pattern = translated(wide_pattern);
-    return matcher(wide_pattern, wide_name, case_sensitive).matches(0, 0) ? 0 : -1;
+    return matches(wide_pattern, wide_name, case_sensitive) ? 0 : -1;
 }
 
 int gen_fnmatch(std::string_view pattern, std::string_view name) {
