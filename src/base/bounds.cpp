@@ -35,10 +35,6 @@ int get_safe_IVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t 
     return int(get_le32(place + offset));
 }
 
-bool all_zero(std::span<const uint8_t> bytes) {
-    return std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return !byte; });
-}
-
 size_t utf16_len(const void *text) { return utf16_len_n(text, SIZE_MAX); }
 
 size_t utf16_len_n(const void *text, size_t n) {
@@ -50,8 +46,3 @@ size_t utf16_len_n(const void *text, size_t n) {
 }
 
 size_t ascii_len_n(const char *text, size_t n) { return std::min(strnlen(text, n) + 1, n); }
-
-bool policy_hnd_equal(std::span<const uint8_t, 20> a, std::span<const uint8_t, 20> b) {
-    return std::equal(a.begin(), a.end(), b.begin());
-}
-bool is_valid_policy_hnd(std::span<const uint8_t, 20> handle) { return !all_zero(handle); }

@@ -16,14 +16,8 @@ int get_safe_SVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t 
 int get_safe_IVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset,
                   int fallback);
 
-bool all_zero(std::span<const uint8_t> bytes);
-
 // Bytes of a text with its terminator. The _n forms look at n bytes only, and count the terminator
 // when it lies within them.
 size_t utf16_len(const void *text);
 size_t utf16_len_n(const void *text, size_t n);
 size_t ascii_len_n(const char *text, size_t n);
-
-// The 20 bytes of a policy handle.
-bool policy_hnd_equal(std::span<const uint8_t, 20> a, std::span<const uint8_t, 20> b);
-bool is_valid_policy_hnd(std::span<const uint8_t, 20> handle); // not all zero

@@ -1,5 +1,6 @@
 #pragma once
-// Numbers in the byte order of a standard, and texts as bytes.
+// Numbers in the byte order of a standard, texts as bytes.
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -29,6 +30,10 @@ inline void put_be16(uint8_t *p, uint16_t value) {
 inline void put_be32(uint8_t *p, uint32_t value) {
     put_be16(p, uint16_t(value >> 16));
     put_be16(p + 2, uint16_t(value));
+}
+
+inline bool all_zero(std::span<const uint8_t> bytes) {
+    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
 }
 
 inline std::span<const uint8_t> bytes_of(std::string_view text) {

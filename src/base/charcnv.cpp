@@ -104,20 +104,6 @@ smb_iconv_s &handle(charset_t from, charset_t to) {
     return *opened;
 }
 
-struct cursor {
-    const char *in;
-    size_t in_left;
-    char *out;
-    size_t out_left;
-
-    void advance(size_t read, size_t written) {
-        in += read;
-        in_left -= read;
-        out += written;
-        out_left -= written;
-    }
-};
-
 size_t ascii_prefix(const char *s, size_t n) {
     size_t i = 0;
     for (uint64_t word; i + sizeof(word) <= n; i += sizeof(word)) {
@@ -131,7 +117,7 @@ size_t ascii_prefix(const char *s, size_t n) {
 }
 
 // ASCII is the same in every multibyte charset: most texts never reach a converter.
-void move_ascii(charset_t from, charset_t to, cursor &at) {
+void move_ascii(charset_t from, charset_t to, conversion &at) {
     if (from == CHARSET_UTF16BE || to == CHARSET_UTF16BE || from == to)
         return;
     if (from == CHARSET_UTF16LE) {
@@ -162,14 +148,12 @@ void move_ascii(charset_t from, charset_t to, cursor &at) {
 char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
     for (size_t room : {2, 4}) {
         char16_t units[2];
-        const char *in = text;
-        char *out = reinterpret_cast<char *>(units);
-        size_t in_left = std::min<size_t>(length, 5), out_left = room;
-        smb_iconv(handle(from, CHARSET_UTF16LE), &in, &in_left, &out, &out_left);
-        if (out_left == room)
+        conversion at{text, std::min<size_t>(length, 5), reinterpret_cast<char *>(units), room};
+        smb_iconv(handle(from, CHARSET_UTF16LE), at);
+        if (at.out_left == room)
             continue;
-        size = size_t(in - text);
-        if (room - out_left == 2)
+        size = size_t(at.in - text);
+        if (room - at.out_left == 2)
             return units[0];
         return 0x10000 + (char32_t(units[0] & 0x3FF) << 10) + (units[1] & 0x3FF);
     }
@@ -178,7 +162,7 @@ char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
 }
 
 // How much of the input the character takes that could not be converted.
-size_t offending_size(charset_t from, const cursor &at) {
+size_t offending_size(charset_t from, const conversion &at) {
     if (!is_utf16(from)) {
         size_t size;
         decode(from, at.in, at.in_left, size);
@@ -195,13 +179,13 @@ enum outcome { CONVERTED, FULL, FAILED };
 
 // Converts until the input is used up or the output full; errno tells why it failed. The messages
 // hold no text: it may be a password.
-outcome convert_string_internal(const char *caller, charset_t from, charset_t to, cursor &at,
+outcome convert_string_internal(const char *caller, charset_t from, charset_t to, conversion &at,
                                 bool allow_bad) {
     for (;;) {
         move_ascii(from, to, at);
         if (!at.in_left)
             return CONVERTED;
-        if (smb_iconv(handle(from, to), &at.in, &at.in_left, &at.out, &at.out_left) != size_t(-1))
+        if (smb_iconv(handle(from, to), at) != size_t(-1))
             return CONVERTED;
         if (errno == E2BIG)
             return FULL;
@@ -246,9 +230,9 @@ size_t terminated_length(charset_t from, const char *src, size_t srclen) {
 // A text through the converter as a whole. Bad characters are allowed, so that it cannot fail.
 template <class OUT, class IN> bool convert_text(charset_t from, charset_t to, OUT &out, IN text) {
     DATA_BLOB bytes;
-    auto src = reinterpret_cast<const uint8_t *>(text.data());
     bool converted = convert_string_hmem(
-        from, to, {src, text.size() * sizeof(typename IN::value_type)}, bytes, true);
+        from, to, data_blob_const(text.data(), text.size() * sizeof(typename IN::value_type)),
+        bytes, true);
     out.assign(reinterpret_cast<const typename OUT::value_type *>(bytes.data()),
                bytes.size() / sizeof(typename OUT::value_type));
     return converted;
@@ -268,7 +252,7 @@ size_t change_case_into(std::string_view text, bool (*change)(std::u16string &),
     std::u16string wide;
     push_ucs2_hmem(wide, text);
     change(wide);
-    cursor at{reinterpret_cast<const char *>(wide.data()), wide.size() * 2, dest, destlen};
+    conversion at{reinterpret_cast<const char *>(wide.data()), wide.size() * 2, dest, destlen};
     convert_string_internal("unix_strupper", CHARSET_UTF16LE, CHARSET_UNIX, at, true);
     return destlen - at.out_left;
 }
@@ -332,7 +316,7 @@ size_t convert_string(charset_t from, charset_t to, const void *src, size_t srcl
     if (!srclen)
         return 0;
     auto text = static_cast<const char *>(src);
-    cursor at{text, terminated_length(from, text, srclen), static_cast<char *>(dest), destlen};
+    conversion at{text, terminated_length(from, text, srclen), static_cast<char *>(dest), destlen};
     outcome result = convert_string_internal("convert_string", from, to, at, allow_bad);
     return result == FAILED ? size_t(-1) : destlen - at.out_left;
 }
@@ -343,8 +327,8 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
     if (src.empty())
         return true;
     DATA_BLOB converted(src.size() * (is_utf16(to) ? 2 : 3));
-    cursor at{reinterpret_cast<const char *>(src.data()), src.size(),
-              reinterpret_cast<char *>(converted.data()), converted.size()};
+    conversion at{reinterpret_cast<const char *>(src.data()), src.size(),
+                  reinterpret_cast<char *>(converted.data()), converted.size()};
     outcome result;
     while ((result = convert_string_internal("convert_string_hmem", from, to, at, allow_bad)) ==
            FULL) {
@@ -362,12 +346,13 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
 
 std::optional<secret> convert_secret(charset_t from, charset_t to, std::span<const uint8_t> src,
                                      bool allow_bad) {
-    secret out(4 * src.size()); // enough for every character
-    const size_t size =
-        convert_string(from, to, src.data(), src.size(), out.data(), out.size(), allow_bad);
-    if (size == size_t(-1))
+    secret out(5 * src.size()); // no charset takes more for a byte
+    conversion at{reinterpret_cast<const char *>(src.data()), src.size(),
+                  reinterpret_cast<char *>(out.data()), out.size()};
+    if (at.in_left &&
+        convert_string_internal("convert_string", from, to, at, allow_bad) != CONVERTED)
         return std::nullopt;
-    out.resize(size);
+    out.resize(out.size() - at.out_left);
     return out;
 }
 
@@ -407,19 +392,17 @@ size_t push_codepoint(char *dest, char32_t codepoint) {
         *dest = char(codepoint);
         return 1;
     }
-    char16_t units[2] = {char16_t(codepoint), 0};
-    size_t in_left = 2, out_left = 5;
     if (codepoint > 0x10FFFF)
         return size_t(-1);
+    char16_t units[2] = {char16_t(codepoint), 0};
     if (codepoint >= 0x10000) {
-        codepoint -= 0x10000;
-        units[0] = char16_t(0xD800 | codepoint >> 10);
-        units[1] = char16_t(0xDC00 | (codepoint & 0x3FF));
-        in_left = 4;
+        const char32_t rest = codepoint - 0x10000;
+        units[0] = char16_t(0xD800 | rest >> 10);
+        units[1] = char16_t(0xDC00 | (rest & 0x3FF));
     }
-    auto in = reinterpret_cast<const char *>(units);
-    smb_iconv(handle(CHARSET_UTF16LE, CHARSET_UNIX), &in, &in_left, &dest, &out_left);
-    return in_left ? size_t(-1) : 5 - out_left;
+    conversion at{reinterpret_cast<const char *>(units), units[1] ? 4u : 2u, dest, 5};
+    smb_iconv(handle(CHARSET_UTF16LE, CHARSET_UNIX), at);
+    return at.in_left ? size_t(-1) : 5 - at.out_left;
 }
 
 std::string hmem_strdup_upper(std::string_view text) {

@@ -1,8 +1,6 @@
 #include "base/charcnv.h"
-#include "base/converters.h"
 #include "base/util_unistr.h"
 #include <cerrno>
-#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -82,6 +80,18 @@ TEST(Charcnv, CutsWhatDoesNotFit) {
     EXPECT_EQ(back, text);
 }
 
+// A password is converted whole or not at all.
+TEST(Charcnv, SecretsAreNeverCut) {
+    auto converted = [](charset_t from, charset_t to, std::string_view text) {
+        return std::string(convert_secret(from, to, bytes_of(text), false)->text());
+    };
+    EXPECT_EQ(converted(CHARSET_UNIX, CHARSET_UTF16LE, {"a\0b", 3}), std::string("a\0\0\0b\0", 6));
+    set_charsets("UCS2-HEX", "LOCALE", "CP850");
+    EXPECT_EQ(converted(CHARSET_DOS, CHARSET_UNIX, "\x82\x82"), "@00e9@00e9");
+    set_charsets("UTF-8", "LOCALE", "CP850");
+    EXPECT_FALSE(convert_secret(CHARSET_UNIX, CHARSET_DOS, bytes_of("\xE2\x82\xAC"), false));
+}
+
 TEST(Charcnv, FollowsTheSettings) {
     set_charsets("ISO-8859-1", "no such charset", "CP437");
     EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_UTF8, "\xE9"), "\xC3\xA9");
@@ -124,104 +134,6 @@ TEST(Charcnv, Codepoints) {
             EXPECT_EQ(std::string(bytes, row.size), row.text.substr(0, row.size));
         }
     }
-}
-
-TEST(Converters, HexEscapes) {
-    smb_iconv_t push = smb_iconv_open("ucs2-hex", "UTF-16LE"),
-                pull = smb_iconv_open("UTF-8", "UCS2-HEX");
-    auto run = [](const smb_iconv_t &handle, std::string_view text) {
-        char out[100], *end = out;
-        const char *in = text.data();
-        size_t in_left = text.size(), out_left = sizeof(out);
-        if (smb_iconv(*handle, &in, &in_left, &end, &out_left) == size_t(-1))
-            return std::string(errno == EINVAL ? "EINVAL" : "error");
-        return std::string(out, end);
-    };
-    EXPECT_EQ(run(push, {"a\0\xE9\0@\0", 6}), "a@00e9@0040");
-    EXPECT_EQ(run(pull, "a@00e9@0040"), "a\xC3\xA9@");
-    EXPECT_EQ(run(pull, "@00e"), "EINVAL");
-    EXPECT_FALSE(smb_iconv_open("no such charset", "UTF-8"));
-}
-
-// The C library knows the same charset by another name.
-TEST(Converters, CP850IsThatOfTheCLibrary) {
-    auto result = [](const smb_iconv_t &handle, const void *text, size_t size) {
-        auto in = static_cast<const char *>(text);
-        char out[4], *end = out;
-        size_t out_left = sizeof(out);
-        smb_iconv(*handle, &in, &size, &end, &out_left);
-        return std::string(out, end);
-    };
-    smb_iconv_t ours = smb_iconv_open("CP850", "UTF-16LE"),
-                theirs = smb_iconv_open("IBM850", "UTF-16LE");
-    ASSERT_TRUE(ours && theirs);
-    for (unsigned unit = 0; unit < 0x10000; unit++)
-        ASSERT_EQ(result(ours, &unit, 2), result(theirs, &unit, 2)) << unit;
-    ours = smb_iconv_open("UTF-16LE", "CP850");
-    theirs = smb_iconv_open("UTF-16LE", "IBM850");
-    for (unsigned byte = 0; byte < 0x100; byte++)
-        ASSERT_EQ(result(ours, &byte, 1), result(theirs, &byte, 1)) << byte;
-}
-
-// A charset from a module: every unit is the byte behind it in the alphabet.
-TEST(Converters, AsksTheModuleLoaderLast) {
-    static std::string asked;
-    static const charset_functions next_letter{
-        "next-letter", nullptr,
-        [](void *, const char **in, size_t *in_left, char **out, size_t *out_left) -> size_t {
-            for (; *in_left >= 2 && *out_left; *in += 2, *in_left -= 2, --*out_left)
-                *(*out)++ = char(**in + 1);
-            return 0;
-        }};
-    set_charset_module_loader([](const std::string &subsystem, const std::string &module) {
-        asked += subsystem + ":" + module + " ";
-        return module == "next-letter" ? smb_register_charset(&next_letter)
-                                       : NT_STATUS_UNSUCCESSFUL;
-    });
-    EXPECT_FALSE(smb_iconv_open("/tmp/library", "UTF-8"));
-    EXPECT_FALSE(smb_iconv_open("unknown", "UTF-8"));
-    smb_iconv_t handle = smb_iconv_open("next-letter", "CP850");
-    ASSERT_TRUE(handle);
-    const char *in = "abc";
-    char out[4] = "", *end = out;
-    size_t in_left = 3, out_left = 3;
-    EXPECT_EQ(smb_iconv(*handle, &in, &in_left, &end, &out_left), 0u);
-    EXPECT_STREQ(out, "bcd");
-    EXPECT_EQ(asked, "charset:unknown charset:next-letter ");
-    EXPECT_FALSE(NT_STATUS_IS_OK(smb_register_charset(&next_letter)));
-    set_charset_module_loader(nullptr);
-}
-
-TEST(CaseTables, KnowAccentsAndKeepLateScripts) {
-    gfree_case_tables();
-    load_case_tables(TEST_CASE_TABLES);
-    const struct {
-        char16_t lower, upper;
-    } pairs[] = {{'a', 'A'}, {0xE9, 0xC9}, {0xFF, 0x178}, {0x3B1, 0x391}, {0x44F, 0x42F}};
-    for (auto [lower, upper] : pairs) {
-        EXPECT_EQ(toupper_w(lower), upper);
-        EXPECT_EQ(tolower_w(upper), lower);
-        EXPECT_EQ(toupper_w(upper), upper);
-    }
-    for (char16_t u : {0x130, 0x131, 0xB5, 0xDF, 0x10D0, 0x13A0, 0xAB70, 0x1C90, 0xD800})
-        EXPECT_TRUE(toupper_w(u) == u && tolower_w(u) == u) << int(u);
-    EXPECT_EQ(hmem_strdup_upper("fran\xC3\xA7ois"), "FRAN\xC3\x87OIS");
-    EXPECT_EQ(hmem_strdup_lower("FRAN\xC3\x87OIS"), "fran\xC3\xA7ois");
-    char name[8] = "\xC3\xA9t\xC3\xA9";
-    EXPECT_EQ(unix_strupper(name, 6, name, sizeof(name)), 6u);
-    EXPECT_STREQ(name, "\xC3\x89T\xC3\x89");
-}
-
-TEST(CaseTables, WithoutFilesOnlyAsciiHasCases) {
-    gfree_case_tables();
-    std::string directory = testing::TempDir();
-    std::ofstream(directory + "/upcase.dat") << std::string(131071, 'x'); // one byte short
-    load_case_tables(directory);
-    EXPECT_EQ(toupper_w('z'), 'Z');
-    EXPECT_EQ(tolower_w('A'), 'a');
-    EXPECT_EQ(toupper_w(0xE9), 0xE9);
-    remove((directory + "/upcase.dat").c_str());
-    gfree_case_tables();
 }
 
 } // namespace

@@ -1,7 +1,6 @@
 #include "base/clean_name.h"
 #include "base/debug.h"
 #include "base/string_sub.h"
-#include "base/tokens.h"
 #include "base/util_str.h"
 
 namespace {

@@ -24,50 +24,34 @@ size_t fail(int error) {
     return size_t(-1);
 }
 
-// The four numbers of a conversion in progress.
-struct progress {
-    const char **in;
-    size_t *in_left;
-    char **out;
-    size_t *out_left;
-
-    void advance(size_t read, size_t written) {
-        *in += read;
-        *in_left -= read;
-        *out += written;
-        *out_left -= written;
-    }
-};
-
-size_t copy(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    size_t n = std::min(*in_left, *out_left);
-    memmove(*out, *in, n);
-    progress{in, in_left, out, out_left}.advance(n, n);
-    return *in_left ? fail(E2BIG) : 0;
+size_t copy(void *, conversion &at) {
+    size_t n = std::min(at.in_left, at.out_left);
+    memmove(at.out, at.in, n);
+    at.advance(n, n);
+    return at.in_left ? fail(E2BIG) : 0;
 }
 
-size_t swap_bytes(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    size_t n = std::min(*in_left, *out_left);
+size_t swap_bytes(void *, conversion &at) {
+    size_t n = std::min(at.in_left, at.out_left);
     for (size_t i = 0; i + 1 < n; i += 2) {
-        char first = (*in)[i];
-        (*out)[i] = (*in)[i + 1];
-        (*out)[i + 1] = first;
+        char first = at.in[i];
+        at.out[i] = at.in[i + 1];
+        at.out[i + 1] = first;
     }
     if (n & 1)
-        (*out)[n - 1] = 0;
-    progress{in, in_left, out, out_left}.advance(n, n);
-    return *in_left ? fail(E2BIG) : 0;
+        at.out[n - 1] = 0;
+    at.advance(n, n);
+    return at.in_left ? fail(E2BIG) : 0;
 }
 
-size_t pull_utf8(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left) {
-        if (*out_left < 2)
+size_t pull_utf8(void *, conversion &at) {
+    while (at.in_left) {
+        if (at.out_left < 2)
             return fail(E2BIG);
-        auto byte = [&](size_t i) { return uint8_t((*in)[i]); };
+        auto byte = [&](size_t i) { return uint8_t(at.in[i]); };
         unsigned lead = byte(0);
         if (lead < 0x80) {
-            put_unit(*out, lead);
+            put_unit(at.out, lead);
             at.advance(1, 2);
             continue;
         }
@@ -77,7 +61,7 @@ size_t pull_utf8(void *, const char **in, size_t *in_left, char **out, size_t *o
                                               : 0;
         if (!size)
             return fail(EINVAL);
-        if (*in_left < size)
+        if (at.in_left < size)
             return fail(EILSEQ);
         char32_t value = lead & (0x7F >> size);
         for (size_t i = 1; i < size; i++) {
@@ -89,77 +73,78 @@ size_t pull_utf8(void *, const char **in, size_t *in_left, char **out, size_t *o
         if (value < smallest[size] || value > 0x10FFFF)
             return fail(EILSEQ);
         if (size < 4) { // halves of surrogate pairs pass as they are
-            put_unit(*out, value);
+            put_unit(at.out, value);
             at.advance(size, 2);
             continue;
         }
-        if (*out_left < 4)
+        if (at.out_left < 4)
             return fail(E2BIG);
         value -= 0x10000;
-        put_unit(*out, 0xD800 | value >> 10);
-        put_unit(*out + 2, 0xDC00 | (value & 0x3FF));
+        put_unit(at.out, 0xD800 | value >> 10);
+        put_unit(at.out + 2, 0xDC00 | (value & 0x3FF));
         at.advance(4, 4);
     }
     return 0;
 }
 
-size_t push_utf8(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left >= 2 && *out_left >= 1) {
-        char32_t value = unit_at(*in);
+size_t push_utf8(void *, conversion &at) {
+    while (at.in_left >= 2 && at.out_left >= 1) {
+        char32_t value = unit_at(at.in);
         size_t read = 2;
         if ((value & 0xFC00) == 0xDC00)
-            return fail(*in_left >= 4 ? EILSEQ : EINVAL);
+            return fail(at.in_left >= 4 ? EILSEQ : EINVAL);
         if ((value & 0xFC00) == 0xD800) {
-            if (*in_left < 4)
+            if (at.in_left < 4)
                 return fail(EINVAL);
-            unsigned low = unit_at(*in + 2);
+            unsigned low = unit_at(at.in + 2);
             if ((low & 0xFC00) != 0xDC00)
                 return fail(EILSEQ);
             value = 0x10000 + ((value & 0x3FF) << 10) + (low & 0x3FF);
             read = 4;
         }
         if (value < 0x80) {
-            **out = char(value);
+            *at.out = char(value);
             at.advance(read, 1);
             continue;
         }
         size_t size = value < 0x800 ? 2 : value < 0x10000 ? 3 : 4;
-        if (*out_left < size)
+        if (at.out_left < size)
             return fail(E2BIG);
         for (size_t i = size; i-- > 1; value >>= 6)
-            (*out)[i] = char(0x80 | (value & 0x3F));
-        (*out)[0] = char((0xF00 >> size) | value);
+            at.out[i] = char(0x80 | (value & 0x3F));
+        at.out[0] = char((0xF00 >> size) | value);
         at.advance(read, size);
     }
-    return *in_left == 1 ? fail(EINVAL) : *in_left ? fail(E2BIG) : 0;
+    return at.in_left == 1 ? fail(EINVAL) : at.in_left ? fail(E2BIG) : 0;
 }
 
-size_t pull_bytes(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left) {
-        if (*out_left < 2)
+// Charsets of one byte for each character.
+template <char16_t (*unit_of)(uint8_t)> size_t pull_bytes(void *, conversion &at) {
+    while (at.in_left) {
+        if (at.out_left < 2)
             return fail(E2BIG);
-        put_unit(*out, uint8_t(**in));
+        put_unit(at.out, unit_of(uint8_t(*at.in)));
         at.advance(1, 2);
     }
     return 0;
 }
 
-template <unsigned highest>
-size_t push_bytes(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left >= 2) {
-        if (!*out_left)
+// byte_of gives -1 for what the charset lacks.
+template <int (*byte_of)(char16_t)> size_t push_bytes(void *, conversion &at) {
+    while (at.in_left >= 2) {
+        if (!at.out_left)
             return fail(E2BIG);
-        unsigned unit = unit_at(*in);
-        if (unit > highest)
+        int byte = byte_of(unit_at(at.in));
+        if (byte < 0)
             return fail(EILSEQ);
-        **out = char(unit);
+        *at.out = char(byte);
         at.advance(2, 1);
     }
-    return *in_left ? fail(EINVAL) : 0;
+    return at.in_left ? fail(EINVAL) : 0;
 }
+
+char16_t same_unit(uint8_t byte) { return byte; }
+template <int highest> int same_byte(char16_t unit) { return unit <= highest ? unit : -1; }
 
 // The upper half of CP850, the DOS charset unless configured otherwise: the C library would have to
 // load two converters for it.
@@ -167,79 +152,59 @@ constexpr std::u16string_view cp850 =
     u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐"
     u"└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0";
 
-size_t pull_cp850(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left) {
-        if (*out_left < 2)
-            return fail(E2BIG);
-        const uint8_t byte = uint8_t(**in);
-        put_unit(*out, byte < 0x80 ? byte : cp850[byte - 0x80]);
-        at.advance(1, 2);
-    }
-    return 0;
-}
-
-size_t push_cp850(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left >= 2) {
-        if (!*out_left)
-            return fail(E2BIG);
-        const unsigned unit = unit_at(*in);
-        const size_t place = unit < 0x80 ? 0 : cp850.find(char16_t(unit));
-        if (place == cp850.npos)
-            return fail(EILSEQ);
-        **out = char(unit < 0x80 ? unit : 0x80 + place);
-        at.advance(2, 1);
-    }
-    return *in_left ? fail(EINVAL) : 0;
+char16_t cp850_unit(uint8_t byte) { return byte < 0x80 ? byte : cp850[byte - 0x80]; }
+int cp850_byte(char16_t unit) {
+    if (unit < 0x80)
+        return unit;
+    size_t place = cp850.find(unit);
+    return place == cp850.npos ? -1 : int(0x80 + place);
 }
 
 // "@xxxx" stands for a unit outside ASCII and for '@' itself.
-size_t pull_ucs2_hex(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left) {
-        if (*out_left < 2)
+size_t pull_ucs2_hex(void *, conversion &at) {
+    while (at.in_left) {
+        if (at.out_left < 2)
             return fail(E2BIG);
-        if (**in != '@') {
-            put_unit(*out, uint8_t(**in));
+        if (*at.in != '@') {
+            put_unit(at.out, uint8_t(*at.in));
             at.advance(1, 2);
             continue;
         }
-        if (*in_left < 5)
+        if (at.in_left < 5)
             return fail(EINVAL);
-        if (hex_digit((*in)[1]) < 0)
+        if (hex_digit(at.in[1]) < 0)
             return fail(EILSEQ);
         unsigned value = 0;
-        for (int i = 1; i < 5 && hex_digit((*in)[i]) >= 0; i++)
-            value = value << 4 | unsigned(hex_digit((*in)[i]));
-        put_unit(*out, value);
+        for (int i = 1; i < 5 && hex_digit(at.in[i]) >= 0; i++)
+            value = value << 4 | unsigned(hex_digit(at.in[i]));
+        put_unit(at.out, value);
         at.advance(5, 2);
     }
     return 0;
 }
 
-size_t push_ucs2_hex(void *, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    progress at{in, in_left, out, out_left};
-    while (*in_left >= 2) {
-        unsigned unit = unit_at(*in);
+size_t push_ucs2_hex(void *, conversion &at) {
+    while (at.in_left >= 2) {
+        unsigned unit = unit_at(at.in);
         bool escaped = unit >= 0x80 || unit == '@';
         size_t size = escaped ? 5 : 1;
-        if (*out_left < size)
+        if (at.out_left < size)
             return fail(E2BIG);
-        **out = escaped ? '@' : char(unit);
+        *at.out = escaped ? '@' : char(unit);
         for (size_t i = 1; i < size; i++)
-            (*out)[i] = "0123456789abcdef"[unit >> (16 - 4 * i) & 0xF];
+            at.out[i] = "0123456789abcdef"[unit >> (16 - 4 * i) & 0xF];
         at.advance(2, size);
     }
-    return *in_left ? fail(EINVAL) : 0;
+    return at.in_left ? fail(EINVAL) : 0;
 }
 
 // Some charsets hold a character back until they know that nothing combines with it. A call without
 // input takes it out.
-size_t call_iconv(void *state, const char **in, size_t *in_left, char **out, size_t *out_left) {
-    size_t result = iconv(iconv_t(state), const_cast<char **>(in), in_left, out, out_left);
+size_t call_iconv(void *state, conversion &at) {
+    size_t result =
+        iconv(iconv_t(state), const_cast<char **>(&at.in), &at.in_left, &at.out, &at.out_left);
     if (result != size_t(-1) &&
-        iconv(iconv_t(state), nullptr, nullptr, out, out_left) == size_t(-1))
+        iconv(iconv_t(state), nullptr, nullptr, &at.out, &at.out_left) == size_t(-1))
         return size_t(-1);
     return result;
 }
@@ -251,10 +216,10 @@ constexpr charset_functions builtin[] = {
     {"UTF-16BE", swap_bytes, swap_bytes},
     {"UTF8", pull_utf8, push_utf8},
     {"UTF-8", pull_utf8, push_utf8},
-    {"ASCII", pull_bytes, push_bytes<0x7F>},
-    {"646", pull_bytes, push_bytes<0x7F>},
-    {"ISO-8859-1", pull_bytes, push_bytes<0xFF>},
-    {"CP850", pull_cp850, push_cp850},
+    {"ASCII", pull_bytes<same_unit>, push_bytes<same_byte<0x7F>>},
+    {"646", pull_bytes<same_unit>, push_bytes<same_byte<0x7F>>},
+    {"ISO-8859-1", pull_bytes<same_unit>, push_bytes<same_byte<0xFF>>},
+    {"CP850", pull_bytes<cp850_unit>, push_bytes<cp850_byte>},
     {"UCS2-HEX", pull_ucs2_hex, push_ucs2_hex},
 };
 
@@ -303,9 +268,7 @@ struct half {
         if (descriptor != iconv_t(-1))
             iconv_close(descriptor);
     }
-    size_t operator()(const char **in, size_t *in_left, char **out, size_t *out_left) const {
-        return convert(descriptor, in, in_left, out, out_left);
-    }
+    size_t operator()(conversion &at) const { return convert(descriptor, at); }
     void start() const { // whatever an earlier text left behind
         if (descriptor != iconv_t(-1))
             iconv(descriptor, nullptr, nullptr, nullptr, nullptr);
@@ -364,45 +327,36 @@ smb_iconv_t smb_iconv_open(const std::string &to, const std::string &from) {
     return handle;
 }
 
-size_t smb_iconv(smb_iconv_s &handle, const char **in, size_t *in_left, char **out,
-                 size_t *out_left) {
+size_t smb_iconv(smb_iconv_s &handle, conversion &at) {
     handle.pull.start();
     handle.push.start();
     if (!handle.pull.convert)
-        return handle.push(in, in_left, out, out_left);
+        return handle.push(at);
     if (!handle.push.convert)
-        return handle.pull(in, in_left, out, out_left);
+        return handle.pull(at);
 
     // Character by character, so that a failure leaves the input at the character that failed.
-    for (bool held_back = false; *in_left || held_back;) {
+    for (bool held_back = false; at.in_left || held_back;) {
         char units[4];
-        const char *next;
-        size_t next_left, written = 0;
-        auto half_a_pair = [&] { return written == 2 && (unit_at(units) & 0xFC00) == 0xD800; };
-        for (size_t room = 2; room <= sizeof(units) && (!written || half_a_pair()); room += 2) {
-            char *end = units;
-            size_t room_left = room;
-            next = *in;
-            next_left = *in_left;
-            size_t result = handle.pull(&next, &next_left, &end, &room_left);
-            written = size_t(end - units);
-            if (result == size_t(-1) && errno != E2BIG && !written)
+        conversion pulled;
+        size_t size = 0;
+        for (size_t room : {2, 4}) { // the second time for a surrogate pair
+            pulled = {at.in, at.in_left, units, room};
+            bool failed = handle.pull(pulled) == size_t(-1);
+            size = size_t(pulled.out - units);
+            if (failed && errno != E2BIG && !size)
                 return size_t(-1);
-            held_back = result == size_t(-1) && errno == E2BIG && !next_left;
+            held_back = failed && errno == E2BIG && !pulled.in_left;
+            if (size && (unit_at(units) & 0xFC00) != 0xD800)
+                break;
         }
-        if (!written && next == *in)
+        if (!size && pulled.in == at.in)
             return fail(EILSEQ);
-        const char *pending = units;
-        char *out_before = *out;
-        size_t room_before = *out_left;
-        while (written)
-            if (handle.push(&pending, &written, out, out_left) == size_t(-1)) {
-                *out = out_before; // no half of a pair
-                *out_left = room_before;
-                return size_t(-1);
-            }
-        *in = next;
-        *in_left = next_left;
+        conversion pushed{units, size, at.out, at.out_left};
+        while (pushed.in_left)
+            if (handle.push(pushed) == size_t(-1))
+                return size_t(-1); // not half a character
+        at = {pulled.in, pulled.in_left, pushed.out, pushed.out_left};
     }
     return 0;
 }

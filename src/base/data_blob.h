@@ -1,5 +1,6 @@
 #pragma once
 // Bytes that own their memory. Readers take std::span<const uint8_t>.
+#include "base/bytes.h"
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -17,12 +18,12 @@ inline DATA_BLOB data_blob_hmem_named(const void *bytes, size_t length) {
 inline DATA_BLOB data_blob_hmem_zero(size_t length) { return DATA_BLOB(length); }
 inline DATA_BLOB data_blob_hmem_reference(const DATA_BLOB &blob) { return blob; }
 
-// Views of memory that somebody else owns. The second counts the terminator.
+// Views of memory that somebody else owns. The last one counts the terminator.
 inline std::span<const uint8_t> data_blob_const(const void *bytes, size_t length) {
     return {static_cast<const uint8_t *>(bytes), length};
 }
 inline std::span<const uint8_t> data_blob_string_const(std::string_view text) {
-    return data_blob_const(text.data(), text.size());
+    return bytes_of(text);
 }
 inline std::span<const uint8_t> data_blob_string_const_null(const char *text) {
     return data_blob_const(text, text ? std::string_view(text).size() + 1 : 0);

@@ -51,9 +51,8 @@ int d_vfprintf(FILE *stream, const char *format, va_list ap) {
         translated = format;
     std::string text = vformat_string(translated.c_str(), ap);
     DATA_BLOB shown;
-    auto bytes = reinterpret_cast<const uint8_t *>(text.data());
     if (text.empty() ||
-        !convert_string_hmem(CHARSET_UNIX, CHARSET_DISPLAY, {bytes, text.size()}, shown, true))
+        !convert_string_hmem(CHARSET_UNIX, CHARSET_DISPLAY, bytes_of(text), shown, true))
         return -1;
     // Flushed at once: the log writes past the stream, and a full disk must not pass unseen.
     bool written = fwrite(shown.data(), 1, shown.size(), stream) == shown.size();

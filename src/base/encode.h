@@ -14,8 +14,12 @@ int hex_digit(char c); // its value, or -1
 size_t strhex_to_str(std::span<uint8_t> out, std::string_view text); // the bytes written
 DATA_BLOB strhex_to_data_blob(std::string_view text);
 
-// Base64 with padding. Decoding ends at the first character outside the alphabet; a text without
-// its padding gives one more byte, a zero.
+// Base64 (RFC 4648), padded. Decoding ends at the first character outside the alphabet and gives
+// its position: the end of the text or a "=" when the text was clean. Bits that do not fill a byte
+// are dropped.
+std::string base64_encode(std::string_view bytes);
+size_t base64_decode(std::string_view text, std::string &bytes);
+// The same with a blob, but a text without its padding gives one more byte, a zero.
 std::string base64_encode_data_blob(std::span<const uint8_t> blob);
 DATA_BLOB base64_decode_data_blob(std::string_view text);
 void base64_decode_inplace(std::string &text);

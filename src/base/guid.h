@@ -21,6 +21,8 @@ struct policy_handle { // what a server gives out for an open object
 
     bool operator==(const policy_handle &) const = default;
 };
+inline bool policy_hnd_equal(const policy_handle &a, const policy_handle &b) { return a == b; }
+inline bool is_valid_policy_hnd(const policy_handle &handle) { return handle != policy_handle{}; }
 
 // The 16 bytes that travel: the numbers little-endian, the rest as it stands.
 using flat_guid = std::array<uint8_t, 16>;

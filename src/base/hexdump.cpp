@@ -43,8 +43,7 @@ std::string hexdump_text(std::span<const uint8_t> bytes, bool skip_zeros) {
     bool said = false;
     for (size_t i = 0; i < bytes.size(); i += LINE) {
         auto line = bytes.subspan(i, std::min(LINE, bytes.size() - i));
-        bool zeros = std::all_of(line.begin(), line.end(), [](uint8_t byte) { return !byte; });
-        if (!skip_zeros || !zeros || i == 0 || i + LINE >= bytes.size())
+        if (!skip_zeros || !all_zero(line) || i == 0 || i + LINE >= bytes.size())
             text += hexdump_line(i, line);
         else if (!std::exchange(said, true))
             text += "skipping zero buffer bytes\n";

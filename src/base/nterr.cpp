@@ -9,19 +9,19 @@
 
 // In all tables the first matching row wins, so their order is part of the answer.
 
-static const struct {
+// A code with its name or its message.
+template <class CODE> struct named_code {
     const char *name;
-    NTSTATUS status;
-} nt_errs[] = {
+    CODE code;
+};
+
+static const named_code<NTSTATUS> nt_errs[] = {
 #define X(name, code) {#name, name},
 #include "base/nt_names.inc"
 #undef X
 };
 
-static const struct {
-    const char *name;
-    WERROR werror;
-} dos_errs[] = {
+static const named_code<WERROR> dos_errs[] = {
 #define X(name, code) {#name, name},
 #define AGAIN(name, code) {#name, name},
 #include "base/werr_names.inc"
@@ -29,141 +29,132 @@ static const struct {
 #undef AGAIN
 };
 
-static const struct {
-    const char *text;
-    uint32_t status;
-} nt_err_desc[] = {
-    {"Success", 0x00000000},
-    {"Undetermined error", 0xC0000001},
-    {"Access denied", 0xC0000022},
-    {"Account locked out", 0xC0000234},
-    {"Must change password", 0xC0000224},
-    {"Password is too short", 0xC000025A},
-    {"Password is too recent", 0xC000025B},
-    {"Password history conflict", 0xC000025C},
-    {"No logon servers", 0xC000005E},
-    {"Improperly formed account name", 0xC0000062},
-    {"User exists", 0xC0000063},
-    {"No such user", 0xC0000064},
-    {"Group exists", 0xC0000065},
-    {"No such group", 0xC0000066},
-    {"Member not in group", 0xC0000068},
-    {"Wrong Password", 0xC000006A},
-    {"Ill formed password", 0xC000006B},
-    {"Password restriction", 0xC000006C},
-    {"Logon failure", 0xC000006D},
-    {"Account restriction", 0xC000006E},
-    {"Invalid logon hours", 0xC000006F},
-    {"Invalid workstation", 0xC0000070},
-    {"Password expired", 0xC0000071},
-    {"Account disabled", 0xC0000072},
-    {"Memory allocation error", 0xC0000017},
-    {"No domain controllers located", 0xC0000233},
-    {"Named pipe not available", 0xC00000AC},
-    {"Not implemented", 0xC0000002},
-    {"Invalid information class", 0xC0000003},
-    {"Information length mismatch", 0xC0000004},
-    {"Access violation", 0xC0000005},
-    {"Invalid handle", 0xC0000008},
-    {"Invalid parameter", 0xC000000D},
-    {"No memory", 0xC0000017},
-    {"Buffer too small", 0xC0000023},
-    {"Revision mismatch", 0xC0000059},
-    {"No such logon session", 0xC000005F},
-    {"No such privilege", 0xC0000060},
-    {"Procedure not found", 0xC000007A},
-    {"Server disabled", 0xC0000080},
-    {"Invalid pipe state", 0xC00000AD},
-    {"Named pipe busy", 0xC00000AE},
-    {"Illegal function", 0xC00000AF},
-    {"Named pipe dicconnected", 0xC00000B0},
-    {"Named pipe closing", 0xC00000B1},
-    {"Remote host not listening", 0xC00000BC},
-    {"Duplicate name on network", 0xC00000BD},
-    {"Print queue is full", 0xC00000C6},
-    {"No print spool space available", 0xC00000C7},
-    {"The network name cannot be found", 0xC00000CC},
-    {"The connection was refused", 0xC0000236},
-    {"Too many names", 0xC00000CD},
-    {"Too many sessions", 0xC00000CE},
-    {"Invalid server state", 0xC00000DC},
-    {"Invalid domain state", 0xC00000DD},
-    {"Invalid domain role", 0xC00000DE},
-    {"No such domain", 0xC00000DF},
-    {"Domain exists", 0xC00000E0},
-    {"Domain limit exceeded", 0xC00000E1},
-    {"Bad logon session state", 0xC0000104},
-    {"Logon session collision", 0xC0000105},
-    {"Invalid logon type", 0xC000010B},
-    {"Cancelled", 0xC0000120},
-    {"Invalid computer name", 0xC0000122},
-    {"Logon server conflict", 0xC0000132},
-    {"Time difference at domain controller", 0xC0000133},
-    {"Pipe broken", 0xC000014B},
-    {"Registry corrupt", 0xC000014C},
-    {"Too many secrets", 0xC0000156},
-    {"Too many SIDs", 0xC000017E},
-    {"Lanmanager cross encryption required", 0xC000017F},
-    {"Log file full", 0xC0000188},
-    {"No trusted LSA secret", 0xC000018A},
-    {"No trusted SAM account", 0xC000018B},
-    {"Trusted domain failure", 0xC000018C},
-    {"Trust relationship failure", 0xC000018D},
-    {"Trust failure", 0xC0000190},
-    {"Netlogon service not started", 0xC0000192},
-    {"Account expired", 0xC0000193},
-    {"Network credential conflict", 0xC0000195},
-    {"Remote session limit", 0xC0000196},
-    {"No logon interdomain trust account", 0xC0000198},
-    {"No logon workstation trust account", 0xC0000199},
-    {"No logon server trust account", 0xC000019A},
-    {"Domain trust inconsistent", 0xC000019B},
-    {"No user session key available", 0xC0000202},
-    {"User session deleted", 0xC0000203},
-    {"Insufficient server resources", 0xC0000205},
-    {"Insufficient logon information", 0xC0000250},
-    {"License quota exceeded", 0xC0000259},
-    {"No more files", 0x80000006},
+static const named_code<NTSTATUS> nt_err_desc[] = {
+    {"Success", NT_STATUS_OK},
+    {"Undetermined error", NT_STATUS_UNSUCCESSFUL},
+    {"Access denied", NT_STATUS_ACCESS_DENIED},
+    {"Account locked out", NT_STATUS_ACCOUNT_LOCKED_OUT},
+    {"Must change password", NT_STATUS_PASSWORD_MUST_CHANGE},
+    {"Password is too short", NT_STATUS_PWD_TOO_SHORT},
+    {"Password is too recent", NT_STATUS_PWD_TOO_RECENT},
+    {"Password history conflict", NT_STATUS_PWD_HISTORY_CONFLICT},
+    {"No logon servers", NT_STATUS_NO_LOGON_SERVERS},
+    {"Improperly formed account name", NT_STATUS_INVALID_ACCOUNT_NAME},
+    {"User exists", NT_STATUS_USER_EXISTS},
+    {"No such user", NT_STATUS_NO_SUCH_USER},
+    {"Group exists", NT_STATUS_GROUP_EXISTS},
+    {"No such group", NT_STATUS_NO_SUCH_GROUP},
+    {"Member not in group", NT_STATUS_MEMBER_NOT_IN_GROUP},
+    {"Wrong Password", NT_STATUS_WRONG_PASSWORD},
+    {"Ill formed password", NT_STATUS_ILL_FORMED_PASSWORD},
+    {"Password restriction", NT_STATUS_PASSWORD_RESTRICTION},
+    {"Logon failure", NT_STATUS_LOGON_FAILURE},
+    {"Account restriction", NT_STATUS_ACCOUNT_RESTRICTION},
+    {"Invalid logon hours", NT_STATUS_INVALID_LOGON_HOURS},
+    {"Invalid workstation", NT_STATUS_INVALID_WORKSTATION},
+    {"Password expired", NT_STATUS_PASSWORD_EXPIRED},
+    {"Account disabled", NT_STATUS_ACCOUNT_DISABLED},
+    {"Memory allocation error", NT_STATUS_NO_MEMORY},
+    {"No domain controllers located", NT_STATUS_DOMAIN_CONTROLLER_NOT_FOUND},
+    {"Named pipe not available", NT_STATUS_PIPE_NOT_AVAILABLE},
+    {"Not implemented", NT_STATUS_NOT_IMPLEMENTED},
+    {"Invalid information class", NT_STATUS_INVALID_INFO_CLASS},
+    {"Information length mismatch", NT_STATUS_INFO_LENGTH_MISMATCH},
+    {"Access violation", NT_STATUS_ACCESS_VIOLATION},
+    {"Invalid handle", NT_STATUS_INVALID_HANDLE},
+    {"Invalid parameter", NT_STATUS_INVALID_PARAMETER},
+    {"No memory", NT_STATUS_NO_MEMORY},
+    {"Buffer too small", NT_STATUS_BUFFER_TOO_SMALL},
+    {"Revision mismatch", NT_STATUS_REVISION_MISMATCH},
+    {"No such logon session", NT_STATUS_NO_SUCH_LOGON_SESSION},
+    {"No such privilege", NT_STATUS_NO_SUCH_PRIVILEGE},
+    {"Procedure not found", NT_STATUS_PROCEDURE_NOT_FOUND},
+    {"Server disabled", NT_STATUS_SERVER_DISABLED},
+    {"Invalid pipe state", NT_STATUS_INVALID_PIPE_STATE},
+    {"Named pipe busy", NT_STATUS_PIPE_BUSY},
+    {"Illegal function", NT_STATUS_ILLEGAL_FUNCTION},
+    {"Named pipe dicconnected", NT_STATUS_PIPE_DISCONNECTED},
+    {"Named pipe closing", NT_STATUS_PIPE_CLOSING},
+    {"Remote host not listening", NT_STATUS_REMOTE_NOT_LISTENING},
+    {"Duplicate name on network", NT_STATUS_DUPLICATE_NAME},
+    {"Print queue is full", NT_STATUS_PRINT_QUEUE_FULL},
+    {"No print spool space available", NT_STATUS_NO_SPOOL_SPACE},
+    {"The network name cannot be found", NT_STATUS_BAD_NETWORK_NAME},
+    {"The connection was refused", NT_STATUS_CONNECTION_REFUSED},
+    {"Too many names", NT_STATUS_TOO_MANY_NAMES},
+    {"Too many sessions", NT_STATUS_TOO_MANY_SESSIONS},
+    {"Invalid server state", NT_STATUS_INVALID_SERVER_STATE},
+    {"Invalid domain state", NT_STATUS_INVALID_DOMAIN_STATE},
+    {"Invalid domain role", NT_STATUS_INVALID_DOMAIN_ROLE},
+    {"No such domain", NT_STATUS_NO_SUCH_DOMAIN},
+    {"Domain exists", NT_STATUS_DOMAIN_EXISTS},
+    {"Domain limit exceeded", NT_STATUS_DOMAIN_LIMIT_EXCEEDED},
+    {"Bad logon session state", NT_STATUS_BAD_LOGON_SESSION_STATE},
+    {"Logon session collision", NT_STATUS_LOGON_SESSION_COLLISION},
+    {"Invalid logon type", NT_STATUS_INVALID_LOGON_TYPE},
+    {"Cancelled", NT_STATUS_CANCELLED},
+    {"Invalid computer name", NT_STATUS_INVALID_COMPUTER_NAME},
+    {"Logon server conflict", NT_STATUS_LOGON_SERVER_CONFLICT},
+    {"Time difference at domain controller", NT_STATUS_TIME_DIFFERENCE_AT_DC},
+    {"Pipe broken", NT_STATUS_PIPE_BROKEN},
+    {"Registry corrupt", NT_STATUS_REGISTRY_CORRUPT},
+    {"Too many secrets", NT_STATUS_TOO_MANY_SECRETS},
+    {"Too many SIDs", NT_STATUS_TOO_MANY_SIDS},
+    {"Lanmanager cross encryption required", NT_STATUS_LM_CROSS_ENCRYPTION_REQUIRED},
+    {"Log file full", NT_STATUS_LOG_FILE_FULL},
+    {"No trusted LSA secret", NT_STATUS_NO_TRUST_LSA_SECRET},
+    {"No trusted SAM account", NT_STATUS_NO_TRUST_SAM_ACCOUNT},
+    {"Trusted domain failure", NT_STATUS_TRUSTED_DOMAIN_FAILURE},
+    {"Trust relationship failure", NT_STATUS_TRUSTED_RELATIONSHIP_FAILURE},
+    {"Trust failure", NT_STATUS_TRUST_FAILURE},
+    {"Netlogon service not started", NT_STATUS_NETLOGON_NOT_STARTED},
+    {"Account expired", NT_STATUS_ACCOUNT_EXPIRED},
+    {"Network credential conflict", NT_STATUS_NETWORK_CREDENTIAL_CONFLICT},
+    {"Remote session limit", NT_STATUS_REMOTE_SESSION_LIMIT},
+    {"No logon interdomain trust account", NT_STATUS_NOLOGON_INTERDOMAIN_TRUST_ACCOUNT},
+    {"No logon workstation trust account", NT_STATUS_NOLOGON_WORKSTATION_TRUST_ACCOUNT},
+    {"No logon server trust account", NT_STATUS_NOLOGON_SERVER_TRUST_ACCOUNT},
+    {"Domain trust inconsistent", NT_STATUS_DOMAIN_TRUST_INCONSISTENT},
+    {"No user session key available", NT_STATUS_NO_USER_SESSION_KEY},
+    {"User session deleted", NT_STATUS_USER_SESSION_DELETED},
+    {"Insufficient server resources", NT_STATUS_INSUFF_SERVER_RESOURCES},
+    {"Insufficient logon information", NT_STATUS_INSUFFICIENT_LOGON_INFO},
+    {"License quota exceeded", NT_STATUS_LICENSE_QUOTA_EXCEEDED},
+    {"No more files", STATUS_NO_MORE_FILES},
 };
 
-static const struct {
-    uint32_t werror;
-    const char *text;
-} dos_err_strs[] = {
-    {0x0, "Success"},
-    {0x5, "Access is denied"},
-    {0x57, "Invalid parameter"},
-    {0x32, "Not supported"},
-    {0x56, "A bad password was supplied"},
-    {0x8, "Out of memory"},
-    {0x51F, "No logon servers found"},
-    {0x520, "No such logon session"},
-    {0x774, "A domain controller could not be found"},
-    {0x995, "A domain controller could not be found"},
-    {0xA84, "Join failed"},
-    {0xA83, "Machine is already joined"},
-    {0xA85, "Machine is a Domain Controller"},
-    {0x52E, "Invalid logon credentials"},
-    {0x8B0, "The user account already exists."},
-    {0x773, "The password must be changed"},
-    {0x775, "Account locked out"},
-    {0x576, "Time difference between client and server"},
-    {0x524, "User already exists"},
-    {0x52D, "Password does not meet restrictions"},
-    {0x534, "Could not map names to SIDs"},
-    {0x525, "No such User"},
-    {0x526, "Group already exists"},
-    {0x527, "No such Group"},
-    {0x51C, "The account's primary group is invalid"},
-    {0x20F7, "An invalid distinguished name was specified for this replication"},
-    {0x20F8, "An invalid naming context was specified for this replication operation"},
-    {0x52B, "The current password is incorrect"},
+static const named_code<WERROR> dos_err_strs[] = {
+    {"Success", WERR_OK},
+    {"Access is denied", WERR_ACCESS_DENIED},
+    {"Invalid parameter", WERR_INVALID_PARAM},
+    {"Not supported", WERR_NOT_SUPPORTED},
+    {"A bad password was supplied", WERR_BAD_PASSWORD},
+    {"Out of memory", WERR_NOMEM},
+    {"No logon servers found", WERR_NO_LOGON_SERVERS},
+    {"No such logon session", WERR_NO_SUCH_LOGON_SESSION},
+    {"A domain controller could not be found", WERR_DOMAIN_CONTROLLER_NOT_FOUND},
+    {"A domain controller could not be found", WERR_DCNOTFOUND},
+    {"Join failed", WERR_SETUP_NOT_JOINED},
+    {"Machine is already joined", WERR_SETUP_ALREADY_JOINED},
+    {"Machine is a Domain Controller", WERR_SETUP_DOMAIN_CONTROLLER},
+    {"Invalid logon credentials", WERR_LOGON_FAILURE},
+    {"The user account already exists.", WERR_USEREXISTS},
+    {"The password must be changed", WERR_PASSWORD_MUST_CHANGE},
+    {"Account locked out", WERR_ACCOUNT_LOCKED_OUT},
+    {"Time difference between client and server", WERR_TIME_SKEW},
+    {"User already exists", WERR_USER_ALREADY_EXISTS},
+    {"Password does not meet restrictions", WERR_PASSWORD_RESTRICTION},
+    {"Could not map names to SIDs", WERR_NONE_MAPPED},
+    {"No such User", WERR_NO_SUCH_USER},
+    {"Group already exists", WERR_GROUP_EXISTS},
+    {"No such Group", WERR_NO_SUCH_GROUP},
+    {"The account's primary group is invalid", WERR_INVALID_PRIMARY_GROUP},
+    {"An invalid distinguished name was specified for this replication", WERR_DS_DRA_BAD_DN},
+    {"An invalid naming context was specified for this replication operation", WERR_DS_DRA_BAD_NC},
+    {"The current password is incorrect", WERR_WRONG_PASSWORD},
 };
 
-static const struct {
-    const char *name;
-    uint32_t fault;
-} dcerpc_faults[] = {
+static const named_code<uint32_t> dcerpc_faults[] = {
     {"DCERPC_FAULT_OP_RNG_ERROR", 0x1C010002},
     {"DCERPC_FAULT_UNK_IF", 0x1C010003},
     {"DCERPC_FAULT_NDR", 0x6F7},
@@ -324,12 +315,12 @@ static const NTSTATUS nsbc_errors[] = {
     NT_STATUS_PASSWORD_RESTRICTION,
 };
 
-// The text of the first row whose key matches, or null.
-template <class Rows, class Key, class Text>
-static const char *find_text(const Rows &rows, Key key, Text text) {
+// The name of a code, or null.
+template <class CODE, size_t N>
+static const char *find_name(const named_code<CODE> (&rows)[N], CODE code) {
     for (const auto &row : rows)
-        if (key(row))
-            return text(row);
+        if (row.code == code)
+            return row.name;
     return nullptr;
 }
 
@@ -339,34 +330,27 @@ static std::string number(const char *text, uint32_t code) {
     return text + std::string(digits);
 }
 
-static const char *nt_name(NTSTATUS status) {
-    return find_text(
-        nt_errs, [=](auto &r) { return r.status == status; }, [](auto &r) { return r.name; });
-}
-
 std::string nt_errstr(NTSTATUS status) {
     if (NT_STATUS_IS_DOS(status))
         return smb_dos_err_name(NT_STATUS_DOS_CLASS(status), NT_STATUS_DOS_CODE(status));
-    const char *name = nt_name(status);
+    const char *name = find_name(nt_errs, status);
     return name ? name : number("NT code ", uint32_t(status));
 }
 
 std::string get_nt_error_c_code(NTSTATUS status) {
-    const char *name = nt_name(status);
+    const char *name = find_name(nt_errs, status);
     return name ? name : number("NT_STATUS(", uint32_t(status)) + ")";
 }
 
 NTSTATUS nt_status_string_to_code(std::string_view name) {
     for (const auto &row : nt_errs)
         if (name == row.name)
-            return row.status;
+            return row.code;
     return NT_STATUS_UNSUCCESSFUL;
 }
 
 std::string get_friendly_nt_error_msg(NTSTATUS status) {
-    const char *text = find_text(
-        nt_err_desc, [=](auto &r) { return r.status == uint32_t(status); },
-        [](auto &r) { return r.text; });
+    const char *text = find_name(nt_err_desc, status);
     return text ? text : nt_errstr(status);
 }
 
@@ -377,21 +361,17 @@ NTSTATUS nt_status_squash(NTSTATUS status) {
 }
 
 std::string win_errstr(WERROR werror) {
-    const char *name = find_text(
-        dos_errs, [=](auto &r) { return r.werror == werror; }, [](auto &r) { return r.name; });
+    const char *name = find_name(dos_errs, werror);
     return name ? name : number("DOS code ", uint32_t(werror));
 }
 
 std::string get_friendly_werror_msg(WERROR werror) {
-    const char *text = find_text(
-        dos_err_strs, [=](auto &r) { return r.werror == uint32_t(werror); },
-        [](auto &r) { return r.text; });
+    const char *text = find_name(dos_err_strs, werror);
     return text ? text : win_errstr(werror);
 }
 
 std::string dcerpc_errstr(uint32_t fault) {
-    const char *name = find_text(
-        dcerpc_faults, [=](auto &r) { return r.fault == fault; }, [](auto &r) { return r.name; });
+    const char *name = find_name(dcerpc_faults, fault);
     return name ? name : number("DCERPC fault ", fault);
 }
 

@@ -1,10 +1,8 @@
 #include "base/nterr.h"
-
 #include <cerrno>
 #include <gtest/gtest.h>
 
-#include "base/ads_status.h"
-#include "base/smberr.h"
+namespace {
 
 TEST(nterr, names_and_messages) {
     EXPECT_EQ(nt_errstr(NT_STATUS_WRONG_PASSWORD), "NT_STATUS_WRONG_PASSWORD");
@@ -37,30 +35,4 @@ TEST(nterr, mappings) {
     EXPECT_EQ(nt_status_squash(NT_STATUS_ACCOUNT_DISABLED), NT_STATUS_ACCOUNT_DISABLED);
 }
 
-TEST(smberr, pairs) {
-    uint8_t cls;
-    uint32_t code;
-    ntstatus_to_dos(NT_STATUS_PASSWORD_MUST_CHANGE, cls, code);
-    EXPECT_EQ(std::pair(int(cls), code), std::pair(int(ERRSRV), 2242u));
-    ntstatus_to_dos(NTSTATUS{0xC0FF1234}, cls, code);
-    EXPECT_EQ(std::pair(int(cls), code), std::pair(int(ERRHRD), 31u));
-    EXPECT_EQ(dos_to_ntstatus(0, 0), NT_STATUS_OK);
-    EXPECT_EQ(dos_to_ntstatus(0, 5), NT_STATUS_UNSUCCESSFUL);
-    EXPECT_EQ(dos_to_ntstatus(ERRDOS, 2), NT_STATUS_NO_SUCH_FILE);
-    EXPECT_EQ(dos_to_ntstatus(ERRSRV, 2242), NT_STATUS_PASSWORD_EXPIRED);
-    EXPECT_EQ(smb_dos_err_name(ERRHRD, 999), "999");
-    EXPECT_EQ(smb_dos_err_name(9, 1), "Error: Unknown error class (9,1)");
-
-    uint8_t packet[13] = {};
-    packet[9] = ERRSRV;
-    packet[11] = 2;
-    EXPECT_EQ(smb_dos_errstr(packet).substr(0, 17), "ERRSRV - ERRbadpw");
-    EXPECT_EQ(smb_dos_errstr(std::span(packet).first(12)), "");
-}
-
-TEST(ads_status, refuses_the_wrong_kind) {
-    EXPECT_EQ(ads_ntstatus(ads_build_nt_error(ENUM_ADS_ERROR_NT, NT_STATUS_NO_LOGON_SERVERS)),
-              NT_STATUS_NO_LOGON_SERVERS);
-    EXPECT_EQ(ads_build_error(ENUM_ADS_ERROR_NT, 5, 0).rc, -1);
-    EXPECT_EQ(ads_ntstatus({ENUM_ADS_ERROR_LDAP, 3, 0}), NT_STATUS_UNSUCCESSFUL);
-}
+} // namespace

@@ -168,13 +168,12 @@ size_t pull_string_fn(const void *base, uint16_t flags2, char *dest, std::span<c
 }
 
 size_t pull_ascii_fstring(char (&dest)[256], std::string_view src) {
-    auto bytes = reinterpret_cast<const uint8_t *>(src.data());
-    return pull_ascii(dest, {bytes, src.size()}, sizeof(dest), STRFLAG_TERMINATE);
+    return pull_ascii(dest, bytes_of(src), sizeof(dest), STRFLAG_TERMINATE);
 }
 
 size_t pull_ucs2_fstring(char (&dest)[256], std::u16string_view src) {
-    auto bytes = reinterpret_cast<const uint8_t *>(src.data());
-    return pull_ucs2(nullptr, dest, {bytes, src.size() * 2}, sizeof(dest), STRFLAG_TERMINATE);
+    return pull_ucs2(nullptr, dest, data_blob_const(src.data(), src.size() * 2), sizeof(dest),
+                     STRFLAG_TERMINATE);
 }
 
 size_t pull_ascii_nstring(char *dest, size_t dest_len, std::span<const uint8_t> src) {

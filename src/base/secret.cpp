@@ -10,8 +10,7 @@ secret::secret(std::span<const uint8_t> bytes) : secret(bytes.size()) {
     std::copy(bytes.begin(), bytes.end(), data_.get());
 }
 
-secret::secret(std::string_view text)
-    : secret(std::span(reinterpret_cast<const uint8_t *>(text.data()), text.size())) {}
+secret::secret(std::string_view text) : secret(bytes_of(text)) {}
 
 secret::secret(const secret &other) : secret(other.bytes()) {}
 

@@ -1,6 +1,7 @@
 #pragma once
 // The one place where passwords, hashes and keys live. The memory is wiped before it is released,
 // and there is no way from here into a format or a log.
+#include "base/bytes.h"
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -20,9 +21,7 @@ class secret {
 
     const char *c_str() const; // always 0-terminated
     std::string_view text() const { return {c_str(), size_}; }
-    std::span<const uint8_t> bytes() const {
-        return {reinterpret_cast<const uint8_t *>(c_str()), size_};
-    }
+    std::span<const uint8_t> bytes() const { return bytes_of(text()); }
     uint8_t *data() { return data_.get(); }
     size_t size() const { return size_; }
     bool empty() const { return size_ == 0; }

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/smberr_map.h"
 
@@ -171,7 +172,7 @@ std::string smb_dos_errstr(std::span<const uint8_t> packet) {
     if (packet.size() < 13)
         return "";
     const uint8_t cls = packet[9];
-    const uint16_t code = uint16_t(packet[11] | packet[12] << 8);
+    const uint16_t code = get_le16(&packet[11]);
     const err_class *c = find_class(cls);
     if (!c)
         return "Error: Unknown error (" + std::to_string(cls) + "," + std::to_string(code) + ")";

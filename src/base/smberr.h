@@ -13,10 +13,10 @@ std::string smb_dos_err_class(uint8_t cls);
 std::string smb_dos_err_name(uint8_t cls, uint16_t code);
 std::string get_dos_error_msg(WERROR werror);
 
-// Of a received packet, its 4-byte session header included. A packet too short for an error gives
-// "".
+// Of a received packet, its 4-byte session header included. Empty when it is too short for
+// an error.
 std::string smb_dos_errstr(std::span<const uint8_t> packet);
 
-void ntstatus_to_dos(NTSTATUS status, uint8_t &cls,
-                     uint32_t &code);                 // no row: general hardware failure
-NTSTATUS dos_to_ntstatus(uint8_t cls, uint32_t code); // no row: NT_STATUS_UNSUCCESSFUL
+// What has no row is a general hardware failure, and NT_STATUS_UNSUCCESSFUL.
+void ntstatus_to_dos(NTSTATUS status, uint8_t &cls, uint32_t &code);
+NTSTATUS dos_to_ntstatus(uint8_t cls, uint32_t code);

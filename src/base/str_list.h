@@ -34,11 +34,10 @@ void str_list_remove(str_list &list, std::string_view text); // the first one on
 bool str_list_check(const str_list &list, std::string_view text);
 bool str_list_check_ci(const str_list &list, std::string_view text); // ASCII case ignored
 void str_list_unique(str_list &list);                                // sorts too
+// The second puts texts with a blank, and empty ones, into double quotes.
 std::string str_list_join(const str_list &list, char separator);
-std::string str_list_join_shell(const str_list &list,
-                                char separator); // quotes blanks and empty texts
+std::string str_list_join_shell(const str_list &list, char separator);
 void str_list_show(const str_list &list);
 
-// Replaces the pattern in every text; unsafe characters of the insert become '_'
-// (base/string_sub.h).
+// As string_sub (base/string_sub.h), in every text.
 bool str_list_substitute(str_list &list, std::string_view pattern, std::string_view insert);

@@ -12,14 +12,13 @@ struct options {
 
 std::string safe_insert(std::string_view insert, const options &with) {
     std::string safe(insert);
-    if (with.remove_unsafe)
-        for (size_t i = 0; i < safe.size(); i++) {
-            bool kept_last = with.allow_trailing_dollar && i + 1 == safe.size() &&
-                             std::string_view("`\"';$").find(safe[i]) != std::string_view::npos;
-            if (!kept_last &&
-                std::string_view("`\"';$%\r\n").find(safe[i]) != std::string_view::npos)
-                safe[i] = '_';
-        }
+    if (!with.remove_unsafe)
+        return safe;
+    for (size_t i = 0; (i = safe.find_first_of("`\"';$%\r\n", i)) != safe.npos; i++) {
+        bool machine_account = safe[i] == '$' && i + 1 == safe.size();
+        if (!machine_account || !with.allow_trailing_dollar)
+            safe[i] = '_';
+    }
     return safe;
 }
 

@@ -1,7 +1,6 @@
 #include "base/tokens.h"
 #include "base/util_str.h"
 #include <algorithm>
-#include <cstring>
 
 bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,
                               std::string_view separators) {
@@ -36,24 +35,4 @@ bool set_boolean(std::string_view text, bool &value) {
             return true;
         }
     return false;
-}
-
-bool trim_string(std::string &text, std::string_view front, std::string_view back) {
-    size_t before = text.size(), start = 0;
-    while (!front.empty() && std::string_view(text).substr(start).starts_with(front))
-        start += front.size();
-    text.erase(0, start);
-    while (!back.empty() && text.ends_with(back))
-        text.resize(text.size() - back.size());
-    return text.size() != before;
-}
-
-int count_chars(std::string_view text, char c) {
-    return int(std::count(text.begin(), text.end(), c));
-}
-
-int strcmp_safe(const char *a, const char *b) {
-    if (a == b)
-        return 0;
-    return !a ? -1 : !b ? 1 : strcmp(a, b);
 }

@@ -1,5 +1,5 @@
 #pragma once
-// Words of configuration texts, and small tests and changes of texts byte by byte.
+// Words of configuration texts.
 #include <string>
 #include <string_view>
 
@@ -14,8 +14,3 @@ bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,
 // yes, true, on, 1 and no, false, off, 0, whatever their case. Other words leave the value alone
 // and give false.
 bool set_boolean(std::string_view text, bool &value);
-
-// Removes every leading front and every trailing back; true when anything was removed.
-bool trim_string(std::string &text, std::string_view front, std::string_view back);
-int count_chars(std::string_view text, char c);
-int strcmp_safe(const char *a, const char *b); // null sorts first

@@ -106,6 +106,12 @@ int strwicmp(std::string_view s, std::string_view t) {
     }
 }
 
+int strcmp_safe(const char *a, const char *b) {
+    if (a == b)
+        return 0;
+    return !a ? -1 : !b ? 1 : strcmp(a, b);
+}
+
 bool in_list(std::string_view s, std::string_view list, bool case_sensitive) {
     for (std::string word; next_token_hmem(list, word, LIST_SEP);)
         if (case_sensitive ? s == word : strequal(s, word))
@@ -178,6 +184,20 @@ bool trim_char(std::string &s, char front, char back) {
         while (!s.empty() && s.back() == back && begins_character(s, s.size() - 1))
             s.pop_back();
     return s.size() != before;
+}
+
+bool trim_string(std::string &text, std::string_view front, std::string_view back) {
+    size_t before = text.size(), start = 0;
+    while (!front.empty() && std::string_view(text).substr(start).starts_with(front))
+        start += front.size();
+    text.erase(0, start);
+    while (!back.empty() && text.ends_with(back))
+        text.resize(text.size() - back.size());
+    return text.size() != before;
+}
+
+int count_chars(std::string_view text, char c) {
+    return int(std::count(text.begin(), text.end(), c));
 }
 
 void string_replace(std::string &s, char old_char, char new_char) {

@@ -23,6 +23,7 @@ struct str_case_less {                                // for maps whose keys ign
     bool operator()(std::string_view s, std::string_view t) const { return StrCaseCmp(s, t) < 0; }
 };
 inline bool strcsequal(std::string_view s, std::string_view t) { return s == t; }
+int strcmp_safe(const char *a, const char *b); // null sorts first
 // Is s one of the words of the list (separated by blanks, commas, semicolons and line ends)?
 bool in_list(std::string_view s, std::string_view list, bool case_sensitive);
 
@@ -45,8 +46,11 @@ size_t strrchr_m(std::string_view s, char c);
 size_t strnrchr_m(std::string_view s, char c, unsigned n); // the n-th from the end
 size_t strstr_m(std::string_view s, std::string_view find, size_t from = 0);
 
-// Removes leading front and trailing back characters (0: none); true when anything was removed.
+// Removes every leading front and every trailing back (0 or "": none); true when anything was
+// removed. trim_string looks at bytes only.
 bool trim_char(std::string &s, char front, char back);
+bool trim_string(std::string &text, std::string_view front, std::string_view back);
+int count_chars(std::string_view text, char c);
 void string_replace(std::string &s, char old_char, char new_char);
 bool validate_domtool_name(std::string_view name, std::string_view invalid_chars, size_t max_len);
 
