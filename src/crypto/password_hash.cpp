@@ -6,19 +6,19 @@
 #include "crypto/hash.h"
 #include <optional>
 
-static std::optional<secret> convert(charset_t from, charset_t to, std::span<const uint8_t> text) {
-    return convert_secret(from, to, text, true);
+static std::optional<secret> utf16_of(std::string_view password) {
+    return convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password), true);
 }
 
 bool E_deshash(std::string_view password, bytes_out<16> p16) {
     std::optional<secret> dos;
-    if (auto text = convert(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password))) {
+    if (auto text = utf16_of(password)) {
         for (size_t i = 0; i + 1 < text->size(); i += 2) {
             uint8_t *unit = text->data() + i;
             char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
             unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
         }
-        dos = convert(CHARSET_UTF16LE, CHARSET_DOS, text->bytes());
+        dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), true);
     }
     secret p14 = dos.value_or(secret());
     p14.resize(14);
@@ -27,7 +27,7 @@ bool E_deshash(std::string_view password, bytes_out<16> p16) {
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {
-    auto text = convert(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password));
+    auto text = utf16_of(password);
     mdfour(p16, text ? text->bytes() : bytes_of(password)); // never a fixed hash
     return text.has_value();
 }

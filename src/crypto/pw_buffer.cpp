@@ -48,15 +48,12 @@ bool decode_pw_buffer(bytes_in<PW_BUFFER_SIZE> buffer, secret &password, charset
         DEBUG(0, "decode_pw_buffer: check that 'encrypt passwords = yes'\n");
         return false;
     }
-    secret converted(4 * text.size());
-    size_t size = convert_string(charset, CHARSET_UNIX, text.bytes().data(), text.size(),
-                                 converted.data(), converted.size(), false);
-    if (size == size_t(-1)) {
+    std::optional<secret> converted = convert_secret(charset, CHARSET_UNIX, text.bytes(), false);
+    if (!converted) {
         DEBUG(0, "decode_pw_buffer: failed to convert incoming password\n");
         return false;
     }
-    converted.resize(size);
-    password = std::move(converted);
+    password = std::move(*converted);
     return true;
 }
 

@@ -1,3 +1,4 @@
+#include "crypto/responses.h"
 #include "base/bytes.h"
 #include "base/charcnv.h"
 #include "base/debug.h"

@@ -1,10 +1,12 @@
-// The example of MS-NLMP section 4.2: password "Password", user "User", domain "Domain".
 #include "base/random.h"
 #include "base/time.h"
 #include "crypto/password_hash.h"
+#include "crypto/responses.h"
 #include "crypto/testing.h"
 #include <algorithm>
 #include <gtest/gtest.h>
+
+// The example of MS-NLMP section 4.2: password "Password", user "User", domain "Domain".
 
 namespace {
 
