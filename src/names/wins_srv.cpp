@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <optional>
 
 #include "base/debug.h"
 #include "base/time.h"
@@ -24,9 +25,9 @@ static tagged_ip wins_srv_parse_entry(const std::string &entry) {
 }
 
 static std::vector<tagged_ip> servers() {
-    std::vector<tagged_ip> all;
     if (lp_wins_support())
         return {{"*", "127.0.0.1"}};
+    std::vector<tagged_ip> all;
     for (const std::string &entry : lp_wins_server_list())
         all.push_back(wins_srv_parse_entry(entry));
     return all;
@@ -78,17 +79,18 @@ std::vector<std::string> wins_srv_tags() {
 in_addr wins_srv_ip_tag(const std::string &tag, in_addr source) {
     if (lp_wins_support())
         return {htonl(INADDR_LOOPBACK)};
-    const auto all = servers();
-    for (const tagged_ip &server : all) {
+    std::optional<in_addr> first; // when all are dead: it may have come back
+    for (const tagged_ip &server : servers()) {
         if (server.tag != tag)
             continue;
         const in_addr ip = server.ip();
+        if (!first)
+            first = ip;
         if (wins_srv_is_dead(ip, source))
             continue;
         DEBUG(6, "Current wins server for tag '%s' with source %s is %s\n", tag.c_str(),
               text(source).c_str(), text(ip).c_str());
         return ip;
     }
-    const auto first = std::ranges::find(all, tag, &tagged_ip::tag); // they may have come back
-    return first == all.end() ? in_addr{} : first->ip();
+    return first.value_or(in_addr{});
 }
