@@ -11,7 +11,6 @@
 #include "base/system.h"
 #include "base/util_sec.h"
 #include "base/util_str.h"
-#include "base/util_unistr.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/loadparm_load.h"
@@ -66,30 +65,16 @@ static std::string trust_account_name(const std::string &name) {
     return (name + "$").substr(0, name_limit);
 }
 
-static int process_root(tool_services &services, options &o) {
-    const bool directory_password = o.flags & PWFLAG_DIRECTORY_ADMIN_PW;
-    if (!services.secrets_init() && !directory_password)
-        return fail("Can't open " + lp_private_dir() + "/secrets.kvs: " + db_open_error() + "\n");
-    if (directory_password)
-        return store_directory_password(services, o);
+// The new password was given, or is asked for now.
+static bool have_new_password(options &o) {
+    if (!o.new_password)
+        o.new_password = prompt_new_password(o.from_stdin);
+    return o.new_password.has_value();
+}
 
-    if (!services.initialize_password_db()) {
-        DEBUG(0, "Failed to open passdb!\n");
-        return 1;
-    }
-    if (const char *failure = services.get_global_sam_sid())
-        return fail("No machine SID: " + std::string(failure) + "\n");
-
-    const bool add = o.flags & PWFLAG_ADD_USER, remove = o.flags & PWFLAG_DELETE_USER;
-    if ((add && remove) || ((add || remove) && o.remote))
-        return usage();
-    if (o.remote)
-        services.load_interfaces();
-    if (o.user.empty())
-        o.user = user_name(geteuid());
-    if (o.user.empty())
-        return fail("You must specify a username\n");
-
+// The stores are open and the options agree with one another.
+static int change_as_root(tool_services &services, options &o) {
+    const bool add = o.flags & PWFLAG_ADD_USER;
     std::optional<secret> old_password;
     if (o.flags & PWFLAG_MACHINE_ACCOUNT) {
         if (o.user.ends_with('$'))
@@ -101,33 +86,56 @@ static int process_root(tool_services &services, options &o) {
         }
         o.user = trust_account_name(o.user);
     } else if (o.flags & PWFLAG_INTERDOMAIN_ACCOUNT) {
-        if (add && !o.new_password && !(o.new_password = prompt_new_password(o.from_stdin)))
+        if (add && !have_new_password(o))
             return fail("Unable to get newpassword.\n");
         o.user = trust_account_name(o.user);
     } else {
         if (o.remote && !(old_password = get_pass("Old SMB password:", o.from_stdin)))
             return fail("Unable to get old password.\n");
         if (o.flags & PWFLAG_ENABLE_USER) {
-            const stored_password stored = services.pdb_get_nt_passwd(o.user);
+            const stored_password stored = services.find_stored_password(o.user);
             if (stored == stored_password::no_account)
                 return fail("Failed to find user " + o.user + " in passdb backend.\n");
             // An account that never had a password gets one now, unless it is to have none.
             if (stored == stored_password::no_hash && !(o.flags & PWFLAG_NO_PASSWORD))
                 o.flags |= PWFLAG_SET_PASSWORD;
         }
-        if (o.flags & PWFLAG_SET_PASSWORD && !o.new_password &&
-            !(o.new_password = prompt_new_password(o.from_stdin)))
+        if (o.flags & PWFLAG_SET_PASSWORD && !have_new_password(o))
             return fail("Unable to get new password.\n");
     }
 
-    const NTSTATUS status = dispatch_password_change(
-        services, o.remote, o.user, old_password ? &*old_password : nullptr,
-        o.new_password ? &*o.new_password : nullptr, o.flags);
+    const NTSTATUS status =
+        dispatch_password_change(services, o.remote, o.user, old_password, o.new_password, o.flags);
     if (status != NT_STATUS_OK)
         return 1;
     if (o.remote)
         say(stdout, "Password changed for user " + o.user + " on " + *o.remote + ".\n");
     return 0;
+}
+
+static int process_root(tool_services &services, options &o) {
+    const bool secrets_open = services.secrets_init();
+    if (o.flags & PWFLAG_DIRECTORY_ADMIN_PW)
+        return store_directory_password(services, o);
+    if (!secrets_open)
+        return fail("Can't open " + lp_private_dir() + "/secrets.kvs: " + db_open_error() + "\n");
+    if (!services.initialize_password_db()) {
+        DEBUG(0, "Failed to open passdb!\n");
+        return 1;
+    }
+    if (const char *failure = services.make_sure_of_machine_sid())
+        return fail("No machine SID: " + std::string(failure) + "\n");
+
+    const bool add = o.flags & PWFLAG_ADD_USER, remove = o.flags & PWFLAG_DELETE_USER;
+    if ((add && remove) || ((add || remove) && o.remote))
+        return usage();
+    if (o.remote)
+        services.load_interfaces();
+    if (o.user.empty())
+        o.user = user_name(geteuid());
+    if (o.user.empty())
+        return fail("You must specify a username\n");
+    return change_as_root(services, o);
 }
 
 static int process_nonroot(tool_services &services, options &o) {
@@ -148,7 +156,7 @@ static int process_nonroot(tool_services &services, options &o) {
         return fail("Unable to get new password.\n");
 
     const NTSTATUS status = dispatch_password_change(services, o.remote.value_or("127.0.0.1"),
-                                                     o.user, &*old_password, &*new_password, 0);
+                                                     o.user, old_password, new_password, 0);
     if (status != NT_STATUS_OK)
         return 1;
     say(stdout, "Password changed for user " + o.user + "\n");
@@ -157,6 +165,30 @@ static int process_nonroot(tool_services &services, options &o) {
 
 int change_passwords(tool_services &services, options &o) {
     return o.flags & PWFLAG_ROOT_MODE ? process_root(services, o) : process_nonroot(services, o);
+}
+
+static int end_early(const early_end &end) {
+    if (end.where == early_end::display)
+        d_printf("%s", lang_msg(end.text.c_str()).c_str());
+    else
+        say(end.where == early_end::errors ? stderr : stdout, end.text);
+    return 1;
+}
+
+static bool load_configuration(const options &o) {
+    lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
+    const std::string file = o.config_file.value_or(get_dyn_CONFIGFILE());
+    if (!lp_load(file, true, false, false, true)) {
+        setup_logging("credtable", true); // again, to show why
+        lp_load(file, true, false, false, true);
+        say(stderr, "Can't load " + file + " - run cfgcheck to debug it\n");
+        return false;
+    }
+    if (o.resolve_order)
+        lp_set_name_resolve_order(*o.resolve_order);
+    dbwrap_configure();
+    setup_logging("credtable", true);
+    return init_names();
 }
 
 int credtable_main(int argc, char **argv) {
@@ -171,33 +203,16 @@ int credtable_main(int argc, char **argv) {
     hmem_set_log_fn([](const char *text) { DEBUG(0, "%s", text); });
     hmem_set_abort_fn([](const char *reason) { smb_panic(reason); });
     hmem_frame frame;
-    AllowDebugChange = false; // the level is that of -D, whatever the configuration says
     display_set_translation(lang_msg);
 
     auto parsed = parse_options(argc, argv, getuid());
-    if (const auto *end = std::get_if<early_end>(&parsed)) {
-        if (end->where == early_end::display)
-            d_printf("%s", lang_msg(end->text.c_str()).c_str());
-        else
-            say(end->where == early_end::errors ? stderr : stdout, end->text);
-        return 1;
-    }
+    if (const auto *end = std::get_if<early_end>(&parsed))
+        return end_early(*end);
     options &o = std::get<options>(parsed);
+    AllowDebugChange = false; // the level is that of -D, whatever the configuration says
     if (o.debug_level)
         debug_level[0] = *o.debug_level;
-
-    lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
-    const std::string config_file = o.config_file.value_or(get_dyn_CONFIGFILE());
-    if (!lp_load(config_file, true, false, false, true)) {
-        setup_logging("credtable", true); // again, to show why
-        lp_load(config_file, true, false, false, true);
-        return fail("Can't load " + config_file + " - run cfgcheck to debug it\n");
-    }
-    if (o.resolve_order)
-        lp_set_name_resolve_order(*o.resolve_order);
-    dbwrap_configure();
-    setup_logging("credtable", true);
-    if (!init_names())
+    if (!load_configuration(o))
         return 1;
 
     tool_services services;

@@ -19,12 +19,12 @@ struct fake_services : tool_services {
 
     bool secrets_init() override { return true; }
     bool initialize_password_db() override { return true; }
-    const char *get_global_sam_sid() override { return nullptr; }
+    const char *make_sure_of_machine_sid() override { return nullptr; }
     bool secrets_store_ldap_pw(const std::string &dn, const secret &password) override {
         calls += "store " + dn + " " + std::string(password.text());
         return store_works;
     }
-    stored_password pdb_get_nt_passwd(const std::string &) override { return stored; }
+    stored_password find_stored_password(const std::string &) override { return stored; }
     NTSTATUS local_password_change(const std::string &user, uint32_t flags, const secret *password,
                                    std::string &e, std::string &m) override {
         char hex[16];
@@ -79,73 +79,41 @@ outcome run(fake_services &services, uid_t uid, std::vector<std::string> words,
 
 TEST(credtable, roads) {
     using enum stored_password;
+    const std::string mismatch = "Mismatch - password unchanged.\n";
+    const std::string no_password = mismatch + "Unable to get new password.\n";
+    const std::string no_trust_password = mismatch + "Unable to get newpassword.\n";
+    const std::string remote = "interfaces remote ", changed = "Password changed for user tux";
     const struct {
         uid_t uid;
         std::vector<std::string> words;
         const char *input;
-        stored_password stored;
         int status;
-        const char *calls, *out, *err;
+        std::string calls;
+        std::string out = "", err = "";
+        stored_password stored = hash;
     } cases[] = {
-        {0, {"-s", "tux"}, "a\na\n", hash, 0, "local tux 240 a", "", ""},
-        {0,
-         {"-s", "tux"},
-         "a\nb\n",
-         hash,
-         1,
-         "",
-         "",
-         "Mismatch - password unchanged.\nUnable to get new password.\n"},
-        {0, {"-s", "tux"}, "", hash, 0, "local tux 240 ", "", ""},
-        {0, {"-a", "-m", "HOST$"}, "", hash, 0, "local HOST$ 251 host", "", ""},
-        {0, {"-m", "host"}, "", hash, 0, "local host$ 250 (none)", "", ""},
-        {0, {"-s", "-a", "-i", "DOM"}, "a\na\n", hash, 0, "local DOM$ 341 a", "", ""},
-        {0,
-         {"-s", "-a", "-i", "DOM"},
-         "a\nb\n",
-         hash,
-         1,
-         "",
-         "",
-         "Mismatch - password unchanged.\nUnable to get newpassword.\n"},
-        {0, {"-e", "tux"}, "", hash, 0, "local tux 208 (none)", "", ""},
-        {0, {"-s", "-e", "tux"}, "a\na\n", no_hash, 0, "local tux 248 a", "", ""},
-        {0,
-         {"-e", "tux"},
-         "",
-         no_account,
-         1,
-         "",
-         "",
-         "Failed to find user tux in passdb backend.\n"},
-        {0, {"-e", "-n", "tux"}, "", no_hash, 0, "local tux 228 NO PASSWORD", "", ""},
-        {0, {"-a", "-x", "tux"}, "", hash, 1, "", usage_text, ""},
-        {0, {"-x", "-r", "srv", "tux"}, "", hash, 1, "", usage_text, ""},
+        {0, {"-s", "tux"}, "a\na\n", 0, "local tux 240 a"},
+        {0, {"-s", "tux"}, "a\nb\n", 1, "", "", no_password},
+        {0, {"-s", "tux"}, "", 0, "local tux 240 "},
+        {0, {"-a", "-m", "HOST$"}, "", 0, "local HOST$ 251 host"},
+        {0, {"-m", "host"}, "", 0, "local host$ 250 (none)"},
+        {0, {"-s", "-a", "-i", "DOM"}, "a\na\n", 0, "local DOM$ 341 a"},
+        {0, {"-s", "-a", "-i", "DOM"}, "a\nb\n", 1, "", "", no_trust_password},
+        {0, {"-e", "tux"}, "", 0, "local tux 208 (none)"},
+        {0, {"-s", "-e", "tux"}, "a\na\n", 0, "local tux 248 a", "", "", no_hash},
+        {0, {"-e", "-n", "tux"}, "", 0, "local tux 228 NO PASSWORD", "", "", no_hash},
+        {0, {"-e", "x"}, "", 1, "", "", "Failed to find user x in passdb backend.\n", no_account},
+        {0, {"-a", "-x", "tux"}, "", 1, "", usage_text},
+        {0, {"-x", "-r", "srv", "tux"}, "", 1, "", usage_text},
         {0,
          {"-s", "-r", "srv", "tux"},
          "o\nn\nn\n",
-         hash,
          0,
-         "interfaces remote srv tux o n",
-         "Password changed for user tux on srv.\n",
-         ""},
-        {0,
-         {"-s", "-i", "-r", "srv", "tux"},
-         "",
-         hash,
-         1,
-         "interfaces ",
-         "",
-         "Invalid remote operation!\n"},
-        {1000,
-         {"-U", "tux", "-s"},
-         "o\nn\nn\n",
-         hash,
-         0,
-         "interfaces remote 127.0.0.1 tux o n",
-         "Password changed for user tux\n",
-         ""},
-        {1000, {"-a"}, "", hash, 1, "", usage_text, ""},
+         remote + "srv tux o n",
+         changed + " on srv.\n"},
+        {0, {"-i", "-r", "srv", "tux"}, "", 1, "interfaces ", "", "Invalid remote operation!\n"},
+        {1000, {"-U", "tux", "-s"}, "o\nn\nn\n", 0, remote + "127.0.0.1 tux o n", changed + "\n"},
+        {1000, {"-a"}, "", 1, "", usage_text},
     };
     for (const auto &c : cases) {
         fake_services services;

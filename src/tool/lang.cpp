@@ -1,10 +1,5 @@
 #include "tool/lang.h"
-#include "base/debug.h"
-#include "base/string_sub.h"
-#include "base/sysfile.h"
-#include "base/util_file.h"
-#include "config/util_paths.h"
-#include "kvs/util_kvs.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -13,9 +8,16 @@
 #include <ctime>
 #include <fcntl.h>
 
+#include "base/debug.h"
+#include "base/string_sub.h"
+#include "base/sysfile.h"
+#include "base/util_file.h"
+#include "config/util_paths.h"
+#include "kvs/util_kvs.h"
+
 namespace {
 
-constexpr const char *LOADTIME = "/LOADTIME/";
+constexpr const char *LOADTIME = "/LOADTIME/"; // when the catalogue was read, beside its messages
 
 bool initialised;
 kvs_context *database;
@@ -47,7 +49,7 @@ std::optional<std::string> quoted_text(const std::string &line, const std::strin
 void load_catalogue(const std::string &path) {
     auto lines = file_lines_load(path);
     if (!lines || kvs_lockall(database) != 0)
-        return;
+        return; // the next start tries again
     kvs_wipe_all(database);
     std::optional<std::string> msgid;
     for (const std::string &line : *lines) {
@@ -61,6 +63,7 @@ void load_catalogue(const std::string &path) {
         kvs_store_bystring(database, msgid->c_str(), string_term_kvs_data(translation), 0);
         msgid.reset();
     }
+    kvs_store_int32(database, LOADTIME, int32_t(std::min<time_t>(time(nullptr), INT_MAX)));
     kvs_unlockall(database);
 }
 
@@ -91,10 +94,8 @@ bool lang_kvs_init(const std::optional<std::string> &language) {
     database = kvs_open_log(path.c_str(), 0, KVS_TRANSIENT, O_RDWR | O_CREAT, 0644);
     if (database) {
         int32_t loaded = kvs_fetch_int32(database, LOADTIME);
-        if (loaded == -1 || loaded < changed) {
+        if (loaded == -1 || loaded < changed)
             load_catalogue(catalogue);
-            kvs_store_int32(database, LOADTIME, int32_t(std::min<time_t>(time(nullptr), INT_MAX)));
-        }
     } else {
         database = kvs_open_log(path.c_str(), 0, KVS_DEFAULT, O_RDONLY, 0);
     }

@@ -46,6 +46,15 @@ TEST_F(Lang, TranslatesFromItsCatalogue) {
     EXPECT_EQ(lang_msg("Bye\n"), "Adieu\n");
 }
 
+TEST_F(Lang, ACatalogueThatCouldNotBeReadIsTriedAgain) {
+    std::filesystem::create_directory(directory_ / "xx.msg");
+    ASSERT_TRUE(lang_kvs_init("xx"));
+    std::filesystem::remove(directory_ / "xx.msg");
+    catalogue("msgid \"Hello\"\nmsgstr \"Salut\"\n", 100);
+    ASSERT_TRUE(lang_kvs_init("xx"));
+    EXPECT_EQ(lang_msg("Hello"), "Salut");
+}
+
 TEST_F(Lang, ALanguageIsNoPath) {
     file_save(directory_ / "yy.msg", "msgid \"a\"\nmsgstr \"b\"\n");
     const std::string by_path = "../" + directory_.filename().string() + "/yy";

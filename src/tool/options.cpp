@@ -33,6 +33,7 @@ static std::string cut(const char *text) { return std::string(text, strnlen(text
 
 std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real_uid) {
     options o;
+    bool user_given = false;
     if (real_uid == 0)
         o.flags |= PWFLAG_ROOT_MODE;
     const auto instead_of_setting = [&](uint32_t flag) {
@@ -96,7 +97,7 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
             o.debug_level = atoi(optarg);
             break;
         case 'U':
-            o.user_given = true;
+            user_given = true;
             o.user = cut(optarg);
             break;
         default:
@@ -105,7 +106,7 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
     }
 
     const int names = argc - optind;
-    if (names > 1 || (names == 1 && (o.user_given || !(o.flags & PWFLAG_ROOT_MODE))))
+    if (names > 1 || (names == 1 && (user_given || !(o.flags & PWFLAG_ROOT_MODE))))
         return early_end{usage_text};
     if (names == 1)
         o.user = cut(argv[optind]);

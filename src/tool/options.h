@@ -18,7 +18,6 @@ constexpr size_t name_limit = 255;
 struct options {
     uint32_t flags = PWFLAG_SET_PASSWORD;
     std::string user;                         // empty: the caller's own name
-    bool user_given = false;                  // by -U
     std::optional<std::string> remote;        // -r
     std::optional<secret> new_password;       // -n
     bool from_stdin = false;                  // -s
@@ -28,10 +27,10 @@ struct options {
     std::optional<std::string> resolve_order; // -R
 };
 
-// The command line ends the program at once: a text for one of the two outputs, with status 1.
+// The command line ends the program at once, with a text and status 1.
 struct early_end {
     std::string text;
-    enum { output, errors, display } where = output; // display: translated for the user
+    enum { output, errors, display } where = output; // display: standard output, translated
 };
 
 extern const char usage_text[];

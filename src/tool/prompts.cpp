@@ -1,6 +1,5 @@
 #include "tool/prompts.h"
 
-#include <cstdio>
 #include <unistd.h>
 
 #include "base/getpass.h"
@@ -31,15 +30,17 @@ std::optional<secret> prompt_new_password(bool from_stdin) {
 
 NTSTATUS dispatch_password_change(tool_services &services,
                                   const std::optional<std::string> &machine,
-                                  const std::string &user, const secret *old_password,
-                                  const secret *new_password, uint32_t flags) {
+                                  const std::string &user,
+                                  const std::optional<secret> &old_password,
+                                  const std::optional<secret> &new_password, uint32_t flags) {
     constexpr uint32_t local_only = PWFLAG_ADD_USER | PWFLAG_DELETE_USER | PWFLAG_DISABLE_USER |
                                     PWFLAG_ENABLE_USER | PWFLAG_MACHINE_ACCOUNT |
                                     PWFLAG_NO_PASSWORD | PWFLAG_INTERDOMAIN_ACCOUNT;
     std::string error, message;
     NTSTATUS status;
     if (!machine) {
-        status = services.local_password_change(user, flags, new_password, error, message);
+        status = services.local_password_change(
+            user, flags, new_password ? &*new_password : nullptr, error, message);
     } else if (flags & local_only || !old_password || !new_password) {
         say(stderr, "Invalid remote operation!\n");
         return NT_STATUS_UNSUCCESSFUL;

@@ -1,5 +1,7 @@
 #pragma once
 // Asking for passwords, and handing the change to the side that carries it out.
+#include <cstdint>
+#include <cstdio>
 #include <optional>
 #include <string>
 
@@ -21,5 +23,6 @@ std::optional<secret> prompt_new_password(bool from_stdin);
 // Changes the password on `machine`, or here when there is none, and prints what comes back.
 NTSTATUS dispatch_password_change(tool_services &services,
                                   const std::optional<std::string> &machine,
-                                  const std::string &user, const secret *old_password,
-                                  const secret *new_password, uint32_t flags);
+                                  const std::string &user,
+                                  const std::optional<secret> &old_password,
+                                  const std::optional<secret> &new_password, uint32_t flags);

@@ -15,18 +15,18 @@ bool tool_services::secrets_store_ldap_pw(const std::string &dn, const secret &p
 
 bool tool_services::initialize_password_db() { return ::initialize_password_db(false, nullptr); }
 
-const char *tool_services::get_global_sam_sid() {
+const char *tool_services::make_sure_of_machine_sid() {
     const char *failure = nullptr;
     (void)find_global_sam_sid(failure);
     return failure;
 }
 
-stored_password tool_services::pdb_get_nt_passwd(const std::string &user) {
+stored_password tool_services::find_stored_password(const std::string &user) {
     hmem_frame frame;
     samu *sam = samu_new(frame);
-    return !pdb_getsampwnam(sam, user)        ? stored_password::no_account
-           : ::pdb_get_nt_passwd(sam).empty() ? stored_password::no_hash
-                                              : stored_password::hash;
+    if (!pdb_getsampwnam(sam, user))
+        return stored_password::no_account;
+    return pdb_get_nt_passwd(sam).empty() ? stored_password::no_hash : stored_password::hash;
 }
 
 NTSTATUS tool_services::local_password_change(const std::string &user, uint32_t flags,

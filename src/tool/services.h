@@ -14,9 +14,9 @@ class tool_services {
     virtual bool secrets_init();
     virtual bool secrets_store_ldap_pw(const std::string &dn, const secret &password);
     virtual bool initialize_password_db();
-    virtual const char *
-    get_global_sam_sid(); // creates it where it is missing; null, or what failed
-    virtual stored_password pdb_get_nt_passwd(const std::string &user);
+    // Accounts can only be made where the machine has a SID. Null, or what failed.
+    virtual const char *make_sure_of_machine_sid();
+    virtual stored_password find_stored_password(const std::string &user);
 
     // Texts come back in `error` and `message`; an empty one is none.
     virtual NTSTATUS local_password_change(const std::string &user, uint32_t flags,
