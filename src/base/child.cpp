@@ -2,7 +2,9 @@
 
 #include "base/debug.h"
 #include "base/system.h"
+#include "base/util_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -57,4 +59,59 @@ int wait_child(pid_t child) {
         return status;
     DEBUG(2, "waitpid(%d) : %s\n", int(child), strerror(errno));
     return -1;
+}
+
+struct popen_entry {
+    int fd;
+    pid_t child;
+};
+static std::vector<popen_entry> popen_list;
+
+int sys_popen(const std::string &command) {
+    std::vector<std::string> words;
+    for (size_t begin = 0; (begin = command.find_first_not_of(" \t", begin)) != command.npos;) {
+        size_t end = std::min(command.find_first_of(" \t", begin), command.size());
+        words.push_back(command.substr(begin, end - begin));
+        begin = end;
+    }
+    if (words.empty()) {
+        errno = EINVAL;
+        return -1;
+    }
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        return -1;
+    unique_fd reader(ends[0]), writer(ends[1]);
+    pid_t child = start_child(words, {.out = writer.get()});
+    if (child == -1)
+        return -1;
+    popen_list.push_back({reader.get(), child});
+    return reader.release();
+}
+
+int sys_pclose(int fd) {
+    auto entry = std::find_if(popen_list.begin(), popen_list.end(),
+                              [fd](const popen_entry &e) { return e.fd == fd; });
+    if (entry == popen_list.end())
+        return -1;
+    pid_t child = entry->child;
+    popen_list.erase(entry);
+    if (close(fd) != 0)
+        return -1;
+    return wait_child(child);
+}
+
+std::optional<std::string> file_pload(const std::string &command) {
+    int fd = sys_popen(command);
+    if (fd == -1)
+        return {};
+    std::string output = fd_load(fd).value_or("");
+    sys_pclose(fd);
+    if (output.empty())
+        return {};
+    return output;
+}
+
+std::vector<std::string> file_lines_pload(const std::string &command) {
+    return file_lines_parse(file_pload(command).value_or(""));
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Child processes that run a program.
 #include <functional>
+#include <optional>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -22,3 +23,12 @@ pid_t start_shell(const std::string &command, const child_options &options = {})
 
 // The wait status, or -1.
 int wait_child(pid_t child);
+
+// Starts a program, given by its path, with arguments split at blanks, without a shell. Gives the
+// end of a pipe that reads its output, or -1. sys_pclose gives its wait status.
+int sys_popen(const std::string &command);
+int sys_pclose(int fd);
+
+// What such a program writes; none when it writes nothing.
+std::optional<std::string> file_pload(const std::string &command);
+std::vector<std::string> file_lines_pload(const std::string &command);

@@ -52,9 +52,10 @@ extern bool debug_warn_unknown_class;
 extern bool debug_auto_add_unknown_class;
 
 inline bool debug_enabled(int cls, int level) {
-    bool known = cls < debug_num_classes;
-    return level <= 1000 && ((known && debug_level[cls] >= level) ||
-                             (!(known && DEBUGLEVEL_CLASS_ISSET[cls]) && debug_level[0] >= level));
+    if (cls >= debug_num_classes)
+        cls = DEBUG_ALL;
+    return level <= 1000 && (debug_level[cls] >= level ||
+                             (!DEBUGLEVEL_CLASS_ISSET[cls] && debug_level[DEBUG_ALL] >= level));
 }
 
 // Applies a list such as "3 passdb:10 auth:5". On a faulty word the words before it count.

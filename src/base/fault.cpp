@@ -29,8 +29,6 @@ std::string &core_directory() {
     return only;
 }
 
-void (*kept_callback)(void *) = nullptr;
-
 // Without the handlers of exit(): they would run on the broken state.
 [[noreturn]] void end_process() {
     dbgflush();
@@ -61,7 +59,18 @@ void run_panic_action(const std::string &action) {
         DEBUG(0, "smb_panic(): fork failed in panic action: %s\n", strerror(errno));
         return;
     }
-    DEBUG(0, "smb_panic(): action returned status %d\n", wait_child(child) >> 8 & 0xff);
+    DEBUG(0, "smb_panic(): action returned status %d\n", WEXITSTATUS(wait_child(child)));
+}
+
+void report_panic(const char *reason) {
+    DEBUG(0, "PANIC (pid %llu): %s\n", static_cast<unsigned long long>(sys_getpid()), reason);
+    log_stack_trace();
+    static bool acting = false; // the action's text may itself end in a panic
+    if (settings().panic_action && !std::exchange(acting, true)) {
+        std::string action = settings().panic_action();
+        if (!action.empty())
+            run_panic_action(action);
+    }
 }
 
 void report_fatal_signal(int number) {
@@ -82,17 +91,6 @@ void report_fatal_signal(int number) {
 } // namespace
 
 void fault_configure(fault_settings s) { settings() = std::move(s); }
-
-static void report_panic(const char *reason) {
-    DEBUG(0, "PANIC (pid %llu): %s\n", static_cast<unsigned long long>(sys_getpid()), reason);
-    log_stack_trace();
-    static bool acting = false; // the action's text may itself end in a panic
-    if (settings().panic_action && !std::exchange(acting, true)) {
-        std::string action = settings().panic_action();
-        if (!action.empty())
-            run_panic_action(action);
-    }
-}
 
 void smb_panic(const char *reason) {
     try {
@@ -167,8 +165,7 @@ void dump_core_setup(const char *program) {
     prctl(PR_SET_DUMPABLE, 1);
 }
 
-void fault_setup(void (*callback)(void *)) {
-    kept_callback = callback;
+void fault_setup(void (*)(void *)) {
     for (int number : {SIGSEGV, SIGBUS, SIGABRT})
         signal(number, report_fatal_signal);
 }

@@ -20,5 +20,5 @@ void log_stack_trace();
 [[noreturn]] void dump_core();
 void dump_core_setup(const char *program);
 
-// Turns SIGSEGV, SIGBUS and SIGABRT into panics. The callback is kept and never called.
+// Turns SIGSEGV, SIGBUS and SIGABRT into panics. The callback is never called.
 void fault_setup(void (*callback)(void *));

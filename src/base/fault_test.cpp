@@ -1,11 +1,9 @@
 #include "base/fault.h"
 
 #include "base/debug.h"
-
-#include <gtest/gtest.h>
+#include "base/testing.h"
 
 #include <csignal>
-#include <unistd.h>
 
 namespace {
 
@@ -48,11 +46,12 @@ TEST(FaultDeathTest, FatalSignalIsAPanic) {
 }
 
 TEST(FaultDeathTest, PreparedDirectoryReceivesTheCore) {
+    const std::string directory = test_directory();
     EXPECT_EXIT(
         {
             log_to_stderr();
             debug_level[0] = 3;
-            fault_configure({.log_directory = testing::TempDir()});
+            fault_configure({.log_directory = directory});
             dump_core_setup("fault_test");
             smb_panic("no more");
         },

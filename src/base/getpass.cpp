@@ -29,7 +29,7 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask) {
         if (mask && ppoll(&ready, 1, nullptr, mask) == -1) {
             if (errno == EINTR && !interrupted)
                 continue;
-            break;
+            return {};
         }
         uint8_t *next = line.data() + length;
         ssize_t got = read(fd, next, 1);

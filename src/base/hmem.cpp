@@ -1,11 +1,12 @@
 #include "base/hmem.h"
 
+#include "base/util_str.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -151,15 +152,6 @@ size_t checked_product(size_t element_size, size_t count) {
     return size;
 }
 
-std::string vformat(const char *format, va_list args) {
-    va_list again;
-    va_copy(again, args);
-    std::string text(std::max(vsnprintf(nullptr, 0, format, args), 0), '\0');
-    vsnprintf(text.data(), text.size() + 1, format, again);
-    va_end(again);
-    return text;
-}
-
 void set_formatted_name(void *block, std::string name) {
     header *h = header_of(block);
     extras &more = extras_of(h);
@@ -195,7 +187,7 @@ HMEM_CTX *hmem_init(const char *format, ...) {
     HMEM_CTX *block = hmem_named_const(nullptr, 0, "");
     va_list args;
     va_start(args, format);
-    set_formatted_name(block, vformat(format, args));
+    set_formatted_name(block, vformat_string(format, args));
     va_end(args);
     return block;
 }
@@ -274,7 +266,7 @@ char *hmem_strndup(HMEM_CTX *ctx, const char *text, size_t limit) {
 char *hmem_strdup(HMEM_CTX *ctx, const char *text) { return hmem_strndup(ctx, text, SIZE_MAX); }
 
 char *hmem_vasprintf(HMEM_CTX *ctx, const char *format, va_list args) {
-    return hmem_strdup(ctx, vformat(format, args).c_str());
+    return hmem_strdup(ctx, vformat_string(format, args).c_str());
 }
 
 char *hmem_asprintf(HMEM_CTX *ctx, const char *format, ...) {
@@ -288,7 +280,7 @@ char *hmem_asprintf(HMEM_CTX *ctx, const char *format, ...) {
 char *hmem_vasprintf_append(char *text, const char *format, va_list args) {
     if (!text)
         return nullptr;
-    std::string added = vformat(format, args);
+    std::string added = vformat_string(format, args);
     size_t length = strlen(text);
     text = hmem_realloc_array(nullptr, text, length + added.size() + 1);
     memcpy(text + length, added.c_str(), added.size() + 1);
@@ -350,7 +342,7 @@ void hmem_set_name_const(void *block, const char *name) { header_of(block)->name
 void hmem_set_name(void *block, const char *format, ...) {
     va_list args;
     va_start(args, format);
-    set_formatted_name(block, vformat(format, args));
+    set_formatted_name(block, vformat_string(format, args));
     va_end(args);
 }
 

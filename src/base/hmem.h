@@ -140,6 +140,7 @@ template <class T> inline constexpr auto type_name = type_text<T>();
 using any_fn = void (*)();
 void set_destructor(void *block, any_fn fn, int (*call)(any_fn fn, void *block));
 void set_dispose(void *block, void (*dispose)(void *block));
+void *reference(HMEM_CTX *ctx, void *block);
 
 template <class T> constexpr void check_plain() {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>,
@@ -197,10 +198,6 @@ template <class T> T *hmem_steal(HMEM_CTX *ctx, T *block, std::source_location w
 
 template <class T> T *hmem_move(HMEM_CTX *ctx, T *&block) {
     return hmem_steal(ctx, std::exchange(block, nullptr));
-}
-
-namespace hmem_detail {
-void *reference(HMEM_CTX *ctx, void *block);
 }
 
 template <class T> T *hmem_reference(HMEM_CTX *ctx, T *block) {

@@ -1,16 +1,13 @@
 #include "base/params.h"
 
+#include "base/testing.h"
 #include "base/util_file.h"
-
-#include <gtest/gtest.h>
-
-#include <unistd.h>
 
 namespace {
 
 // What the parser called back, as "[section]" and "name=value", each with a bar behind it.
 std::string parse(std::string_view contents, bool expected = true, const char *refuse = "") {
-    std::string path = testing::TempDir() + "params." + std::to_string(getpid());
+    static const std::string path = test_directory() + "/lan.conf";
     EXPECT_TRUE(file_save(path, contents));
     std::string calls;
     bool result = pm_process(
@@ -23,7 +20,6 @@ std::string parse(std::string_view contents, bool expected = true, const char *r
             calls += std::string(name) + "=" + std::string(value) + "|";
             return name != refuse;
         });
-    unlink(path.c_str());
     EXPECT_EQ(expected, result) << contents;
     return calls;
 }

@@ -1,9 +1,7 @@
 #include "base/recvfile.h"
 
-#include "base/system.h"
+#include "base/testing.h"
 #include "base/util_file.h"
-
-#include <gtest/gtest.h>
 
 namespace {
 
@@ -17,7 +15,6 @@ class RecvfileTest : public testing::Test {
     ~RecvfileTest() override {
         close(ends_[0]);
         close(ends_[1]);
-        unlink(path_.c_str());
     }
     std::string received() {
         char text[100];
@@ -25,7 +22,7 @@ class RecvfileTest : public testing::Test {
         return got > 0 ? std::string(text, got) : "";
     }
     int ends_[2];
-    std::string path_ = testing::TempDir() + "recvfile." + std::to_string(getpid());
+    const std::string path_ = test_directory() + "/file";
     unique_fd file_;
 };
 

@@ -7,7 +7,6 @@
 #include "base/signals.h"
 #include "base/sysfile.h"
 #include "base/system.h"
-#include "base/util_file.h"
 #include "base/util_sec.h"
 
 #include <cerrno>
@@ -80,9 +79,8 @@ int smbrun_no_sanitize(const std::string &command, int *outfd) {
     pid_t child =
         start_shell(command, {.out = out.get(), .prepare = become_current_user, .exec_failed = 83});
     if (child == -1) {
-        int error = errno;
-        DEBUG(0, "smbrun: fork failed with error %s\n", strerror(error));
-        return error;
+        DEBUG(0, "smbrun: fork failed with error %s\n", strerror(errno));
+        return errno;
     }
     int status = wait_child(child);
     if (status != -1 && outfd) {
@@ -102,9 +100,8 @@ int smbrunsecret(const std::string &command, const secret &input) {
     pid_t child = start_shell(
         command, {.in = reader.get(), .prepare = become_current_user, .exec_failed = 82});
     if (child == -1) {
-        int error = errno;
-        DEBUG(0, "smbrunsecret: fork failed with error %s\n", strerror(error));
-        return error;
+        DEBUG(0, "smbrunsecret: fork failed with error %s\n", strerror(errno));
+        return errno;
     }
     reader.reset();
     ssize_t written = sys_write(writer.get(), input.c_str(), input.size());
@@ -113,19 +110,4 @@ int smbrunsecret(const std::string &command, const secret &input) {
               static_cast<unsigned long>(input.size()));
     writer.reset();
     return result_of(wait_child(child));
-}
-
-std::optional<std::string> file_pload(const std::string &command) {
-    int fd = sys_popen(command);
-    if (fd == -1)
-        return {};
-    std::string output = fd_load(fd).value_or("");
-    sys_pclose(fd);
-    if (output.empty())
-        return {};
-    return output;
-}
-
-std::vector<std::string> file_lines_pload(const std::string &command) {
-    return file_lines_parse(file_pload(command).value_or(""));
 }

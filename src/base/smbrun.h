@@ -5,10 +5,8 @@
 // into a command checks them first.
 #include "base/secret.h"
 
-#include <optional>
 #include <string>
 #include <sys/types.h>
-#include <vector>
 
 // Whose identity commands take.
 struct current_user_record {
@@ -23,7 +21,3 @@ int smbrun(const std::string &command, int *outfd = nullptr);
 int smbrun_no_sanitize(const std::string &command, int *outfd = nullptr);
 // The command finds the secret on its standard input.
 int smbrunsecret(const std::string &command, const secret &input);
-
-// The output of a program run by sys_popen; none when there is no output.
-std::optional<std::string> file_pload(const std::string &command);
-std::vector<std::string> file_lines_pload(const std::string &command);

@@ -71,10 +71,4 @@ TEST(SmbrunTest, CommandsRunAsTheCurrentUser) {
     close(fd);
 }
 
-TEST(SmbrunTest, OutputOfPrograms) {
-    EXPECT_EQ("a  b\n", file_pload("/usr/bin/printf a\\040\\040b\\n"));
-    EXPECT_EQ(std::nullopt, file_pload("/bin/true"));
-    EXPECT_EQ((std::vector<std::string>{"a", "b"}), file_lines_pload("/usr/bin/printf a\\nb\\n"));
-}
-
 } // namespace

@@ -1,5 +1,6 @@
 #pragma once
-// The calls of the operating system that the suite uses as they are, under its own names.
+// What code shared with the suite's other programs asks of the operating system. This program needs
+// only base/system.h.
 #include <aio.h>
 #include <cstdint>
 #include <cstdio>
@@ -8,10 +9,59 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <netdb.h>
+#include <netinet/in.h>
+#include <string>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
+
+// ---- files
+
+struct stat_ex {
+    uint64_t dev = 0, ino = 0;
+    uint32_t mode = 0, nlink = 0;
+    uid_t uid = 0;
+    gid_t gid = 0;
+    uint64_t rdev = 0;
+    int64_t size = 0; // 0 for a directory
+    timespec atime = {}, mtime = {}, ctime = {};
+    timespec btime = {}; // creation; computed from the other times unless somebody set it
+    bool calculated_btime = false;
+    int32_t blksize = 0;
+    int64_t blocks = 0;
+    uint32_t flags = 0;
+};
+
+// 0, or -1 with the record untouched.
+int sys_stat(const char *path, stat_ex &status, bool fake_directory_times = false);
+int sys_lstat(const char *path, stat_ex &status, bool fake_directory_times = false);
+int sys_fstat(int fd, stat_ex &status, bool fake_directory_times = false);
+void update_stat_ex_mtime(stat_ex &status, timespec time);
+void update_stat_ex_create_time(stat_ex &status, timespec time);
+
+inline uint32_t unix_dev_major(dev_t device) { return uint32_t(device >> 8); }
+inline uint32_t unix_dev_minor(dev_t device) { return device & 0xff; }
+
+std::string sys_getwd(); // empty on failure
+// Free and total space in units of 512 bytes; 0 or -1.
+int sys_fsusage(const std::string &path, uint64_t &free, uint64_t &size);
+
+// ---- sockets and the host
+
+int sys_getnameinfo(const sockaddr *address, socklen_t length, char *host, size_t host_size,
+                    char *service, size_t service_size, int flags);
+int sys_getpeereid(int fd, uid_t &uid); // who is at the other end of a local socket
+int groups_max();
+int sys_usleep(long microseconds); // below a second
+void *sys_memalign(size_t alignment, size_t size);
+void sys_adminlog(int priority, const char *format, ...) __attribute__((format(printf, 2, 3)));
+in_addr sys_inet_makeaddr(in_addr_t network, in_addr_t host);
+bool name_to_fqdn(std::string &fqdn, const std::string &name); // false when only the name is known
+bool this_is_smp();
+int set_maxfiles(int wanted); // how many files the process may have open now
+
+// ---- calls that are used as they are
 
 inline constexpr auto &sys_open = ::open;
 inline constexpr auto &sys_fopen = ::fopen;

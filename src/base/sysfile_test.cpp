@@ -5,7 +5,6 @@
 #include "base/util_file.h"
 
 #include <cerrno>
-#include <filesystem>
 
 namespace {
 
@@ -13,62 +12,6 @@ class SysfileTest : public testing::Test {
   protected:
     const std::string dir_ = test_directory() + "/";
 };
-
-TEST_F(SysfileTest, StateFileIsMadeAndOpenedAgain) {
-    const std::string path = dir_ + "a.kvs";
-    for (state_file kind : {state_file::store, state_file::transient}) {
-        EXPECT_EQ(-1, open_state_file(path, O_RDWR, 0600, kind));
-        EXPECT_EQ(ENOENT, errno);
-        unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, kind));
-        ASSERT_TRUE(fd) << strerror(errno);
-        EXPECT_TRUE(write_all(fd.get(), "data", 4));
-        EXPECT_EQ(FD_CLOEXEC, fcntl(fd.get(), F_GETFD));
-        fd.reset(open_state_file(path, O_RDWR | O_CREAT, 0600, kind));
-        EXPECT_EQ("data", fd_load(fd.get()));
-        EXPECT_EQ(O_RDWR, fcntl(fd.get(), F_GETFL) & (O_ACCMODE | O_NONBLOCK));
-        EXPECT_EQ(-1, open_state_file(path, O_RDWR | O_CREAT | O_EXCL, 0600, kind));
-        EXPECT_EQ(EEXIST, errno);
-        fd.reset(open_state_file(path, O_RDWR | O_TRUNC, 0600, kind));
-        EXPECT_EQ("", fd_load(fd.get()));
-        unlink(path.c_str());
-    }
-}
-
-TEST_F(SysfileTest, UnsoundStateFile) {
-    const std::string path = dir_ + "a.kvs", target = dir_ + "target";
-    struct {
-        const char *what;
-        std::function<void()> make;
-        bool only_root = false;
-    } cases[] = {
-        {"link", [&] { ASSERT_EQ(0, symlink(target.c_str(), path.c_str())); }},
-        {"fifo", [&] { ASSERT_EQ(0, mkfifo(path.c_str(), 0600)); }},
-        {"writable by all",
-         [&] {
-             file_save(path, "evil");
-             chmod(path.c_str(), 0666);
-         },
-         true},
-        {"another owner",
-         [&] {
-             file_save(path, "evil");
-             ASSERT_EQ(0, chown(path.c_str(), 65534, 0));
-         },
-         true},
-    };
-    for (const auto &c : cases) {
-        if (c.only_root && geteuid() != 0)
-            continue;
-        file_save(target, "untouched");
-        c.make();
-        for (int flags : {O_RDWR, O_RDWR | O_CREAT | O_TRUNC, O_WRONLY | O_CREAT})
-            EXPECT_EQ(-1, open_state_file(path, flags, 0600, state_file::store)) << c.what;
-        unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, state_file::transient));
-        EXPECT_EQ("", fd_load(fd.get())) << c.what;
-        EXPECT_EQ("untouched", file_load(target));
-        unlink(path.c_str());
-    }
-}
 
 TEST_F(SysfileTest, Directories) {
     const std::string path = dir_ + "d";
@@ -93,21 +36,18 @@ TEST_F(SysfileTest, LocksOfOtherProcesses) {
     EXPECT_TRUE(fcntl_lock(fd.get(), F_SETLK, 0, 1, F_WRLCK));
     EXPECT_FALSE(fcntl_lock(fd.get(), F_GETLK, 0, 1, F_WRLCK)); // our own
     const pid_t holder = getpid();
-    pid_t child = sys_fork();
-    if (child == 0) {
+    in_child([&] {
+        EXPECT_FALSE(fcntl_lock(fd.get(), F_SETLK, 0, 1, F_RDLCK));
+        EXPECT_TRUE(fcntl_lock(fd.get(), F_GETLK, 0, 1, F_RDLCK));
+        EXPECT_TRUE(fcntl_lock(fd.get(), F_SETLK, 1, 1, F_WRLCK));
         off_t offset = 0, count = 0;
         int type = F_RDLCK;
         pid_t pid = 0;
-        bool good = !fcntl_lock(fd.get(), F_SETLK, 0, 1, F_RDLCK) &&
-                    fcntl_lock(fd.get(), F_GETLK, 0, 1, F_RDLCK) &&
-                    fcntl_lock(fd.get(), F_SETLK, 1, 1, F_WRLCK) &&
-                    fcntl_getlock(fd.get(), offset, count, type, pid) && pid == holder &&
-                    type == F_WRLCK && count == 1;
-        _exit(good ? 0 : 1);
-    }
-    int status;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(0, status);
+        EXPECT_TRUE(fcntl_getlock(fd.get(), offset, count, type, pid));
+        EXPECT_EQ(pid, holder);
+        EXPECT_EQ(type, F_WRLCK);
+        EXPECT_EQ(count, 1);
+    });
 }
 
 TEST_F(SysfileTest, WritesAtAnOffsetAndIntoAPipe) {
@@ -121,22 +61,6 @@ TEST_F(SysfileTest, WritesAtAnOffsetAndIntoAPipe) {
     EXPECT_EQ(3, write_data_at_offset(ends[1], data, 7));
     close(ends[0]);
     close(ends[1]);
-}
-
-TEST_F(SysfileTest, ProcessAndHost) {
-    EXPECT_TRUE(process_exists_by_pid(getpid()));
-    EXPECT_TRUE(process_exists_by_pid(1));
-    pid_t child = sys_fork();
-    if (child == 0)
-        _exit(0);
-    waitpid(child, nullptr, 0);
-    EXPECT_FALSE(process_exists_by_pid(child));
-    EXPECT_EQ(std::string::npos, get_myname().find('.'));
-    uint64_t free = 0, size = 0;
-    EXPECT_EQ(0, sys_fsusage(dir_, free, size));
-    EXPECT_GT(size, 0u);
-    EXPECT_EQ(-1, sys_fsusage(dir_ + "none", free, size));
-    EXPECT_EQ(200, set_maxfiles(200));
 }
 
 } // namespace

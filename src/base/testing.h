@@ -1,13 +1,13 @@
 #pragma once
 // For the tests of all rooms.
 #include "base/debug.h"
+#include "base/system.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <string>
-#include <sys/wait.h>
-#include <unistd.h>
 #include <vector>
 
 // An empty directory, removed with all it holds when the process ends.
@@ -31,13 +31,14 @@ test_directory(const std::string &parent = std::filesystem::temp_directory_path(
 
 struct no_log { // while it lives, for tests that provoke messages
     no_log() { debug_level[DEBUG_ALL] = -1; }
-    ~no_log() { debug_level[DEBUG_ALL] = 0; }
+    ~no_log() { debug_level[DEBUG_ALL] = level_before; }
+    const int level_before = debug_level[DEBUG_ALL];
 };
 
-// Runs the body, with its expectations, in a process of its own: for stores that stay open as long
-// as the process lives.
+// Runs the body, with its expectations, in a process of its own: for what cannot be undone in this
+// one, as a store that stays open or rights that are given up.
 template <class Body> void in_child(const Body &body) {
-    const pid_t child = fork();
+    const pid_t child = sys_fork();
     if (child == 0) {
         body();
         fflush(stdout);

@@ -118,29 +118,6 @@ std::optional<std::string> afdgets(int fd, size_t hint) {
     }
 }
 
-std::optional<std::string> fgets_slash(XFILE &stream, size_t limit) {
-    std::string line;
-    bool at_start = true; // of the line or of a continued one
-    int c = -1;
-    while (line.size() < limit && (c = x_fgetc(stream)) != -1) {
-        if (c == '\r' || (c == ' ' && at_start))
-            continue;
-        if (c != '\n') {
-            line += char(c);
-            at_start = false;
-            continue;
-        }
-        line.resize(line.find_last_not_of(' ') + 1);
-        if (line.empty() || line.back() != '\\')
-            return line;
-        line.pop_back();
-        at_start = true;
-    }
-    if (c == -1 && line.empty())
-        return {};
-    return line;
-}
-
 // ---- mapping
 
 void *map_file(const std::string &path, size_t size) {

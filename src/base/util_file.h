@@ -1,7 +1,5 @@
 #pragma once
 // Whole files, and files line by line.
-#include "base/xfile.h"
-
 #include <cstdarg>
 #include <cstdint>
 #include <optional>
@@ -25,10 +23,6 @@ void file_lines_slashcont(std::vector<std::string> &lines); // joins lines that 
 
 // The next line of a descriptor that can seek, without its line feed; reads `hint` bytes at a time.
 std::optional<std::string> afdgets(int fd, size_t hint = 0);
-
-// The next line of a stream. Lines that end in a backslash are joined; carriage returns and the
-// blanks around each piece are dropped. A limit cuts the line, the rest is the next one.
-std::optional<std::string> fgets_slash(XFILE &stream, size_t limit = SIZE_MAX);
 
 // Maps a file of exactly `size` bytes for reading; null when it has another size.
 void *map_file(const std::string &path, size_t size);

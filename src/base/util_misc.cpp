@@ -2,6 +2,7 @@
 
 #include "base/sys_accounts.h"
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
@@ -20,7 +21,7 @@ std::string gidtoname(gid_t gid) {
 static std::optional<uint32_t> whole_number(const std::string &text) {
     char *end;
     unsigned long number = strtoul(text.c_str(), &end, 0);
-    if (text.empty() || *end != '\0' || number > UINT32_MAX)
+    if (!isdigit(static_cast<unsigned char>(text[0])) || *end != '\0' || number > UINT32_MAX)
         return {};
     return uint32_t(number);
 }
@@ -43,14 +44,4 @@ bool yesno(const std::string &question) {
     fflush(stdout);
     char answer[19];
     return fgets(answer, sizeof(answer), stdin) && (answer[0] == 'y' || answer[0] == 'Y');
-}
-
-off_t get_file_size(const std::string &path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
-}
-
-bool socket_exist(const std::string &path) {
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 && S_ISSOCK(status.st_mode);
 }

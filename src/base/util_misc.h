@@ -1,6 +1,6 @@
 #pragma once
-// Small helpers: users and groups, questions, files. More about files: base/sysfile.h.
-#include "base/sysfile.h"
+// Users and groups by name, and small helpers.
+#include "base/system.h"
 
 #include <string>
 #include <sys/types.h>
@@ -25,6 +25,3 @@ template <class T> void add_to_large_array(std::vector<T> &array, const T &eleme
 }
 
 bool yesno(const std::string &question); // on standard output; true when the answer begins with "y"
-
-off_t get_file_size(const std::string &path); // -1 when it cannot be examined
-bool socket_exist(const std::string &path);

@@ -14,7 +14,7 @@ TEST(UtilMiscTest, NamesAndNumbers) {
     EXPECT_EQ(0u, nametogid("root"));
     EXPECT_EQ(1000u, nametouid("1000"));
     EXPECT_EQ(16u, nametogid("0x10"));
-    for (const char *neither : {"10x", "", "no such name", "4294967296", "-4294967296"}) {
+    for (const char *neither : {"10x", "", "no such name", "4294967296", "-0"}) {
         EXPECT_EQ(uid_t(-1), nametouid(neither)) << neither;
         EXPECT_EQ(gid_t(-1), nametogid(neither)) << neither;
     }

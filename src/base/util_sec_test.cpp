@@ -1,49 +1,42 @@
 #include "base/util_sec.h"
 
-#include "base/system.h"
-
-#include <gtest/gtest.h>
-
-#include <functional>
+#include "base/testing.h"
 
 namespace {
-
-// Runs in a child, which may lose its rights.
-bool in_child(const std::function<bool()> &test) {
-    pid_t child = sys_fork();
-    if (child == 0)
-        _exit(test() ? 0 : 1);
-    int status;
-    waitpid(child, &status, 0);
-    return status == 0;
-}
 
 TEST(UtilSecTest, SwitchingBackAndForth) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can become another user";
-    EXPECT_TRUE(in_child([] {
+    in_child([] {
         sec_init();
         save_re_uid();
         set_effective_uid(65534);
-        bool switched = getuid() == 65534 && geteuid() == 65534;
+        EXPECT_EQ(65534u, getuid());
+        EXPECT_EQ(65534u, geteuid());
         restore_re_uid();
         save_re_gid();
         set_effective_gid(65534);
-        switched = switched && getgid() == 0 && getegid() == 65534;
+        EXPECT_EQ(0u, getgid());
+        EXPECT_EQ(65534u, getegid());
         restore_re_gid();
-        return switched && getuid() == 0 && geteuid() == 0 && getegid() == 0;
-    }));
+        EXPECT_EQ(0u, getuid());
+        EXPECT_EQ(0u, geteuid());
+        EXPECT_EQ(0u, getegid());
+    });
 }
 
 TEST(UtilSecTest, NoWayBack) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can become another user";
-    EXPECT_TRUE(in_child([] {
+    in_child([] {
         sec_init();
         become_user_permanently(65534, 65534);
-        gid_t group;
-        return setuid(0) == -1 && getgid() == 65534 && getgroups(1, &group) == 1 && group == 65534;
-    }));
+        EXPECT_EQ(-1, setuid(0));
+        EXPECT_EQ(65534u, getgid());
+        gid_t group = 0;
+        EXPECT_EQ(1, getgroups(1, &group));
+        EXPECT_EQ(65534u, group);
+    });
 }
 
 TEST(UtilSecDeathTest, OrdinaryUserStaysWhatHeIs) {

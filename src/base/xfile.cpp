@@ -1,5 +1,7 @@
 #include "base/xfile.h"
 
+#include "base/system.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -7,7 +9,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-// Never destroyed, so that the last messages of a process still get out.
+// Never destroyed: other static objects may still write while they are.
 XFILE &x_stdin = *new XFILE(STDIN_FILENO, O_RDONLY);
 XFILE &x_stdout = *new XFILE(STDOUT_FILENO, O_WRONLY);
 XFILE &x_stderr = *new XFILE(STDERR_FILENO, O_WRONLY);
@@ -149,6 +151,29 @@ char *x_fgets(char *text, int size, XFILE &stream) {
         return nullptr;
     text[length] = '\0';
     return text;
+}
+
+std::optional<std::string> fgets_slash(XFILE &stream, size_t limit) {
+    std::string line;
+    bool at_start = true; // of the line or of a continued one
+    int c = -1;
+    while (line.size() < limit && (c = x_fgetc(stream)) != -1) {
+        if (c == '\r' || (c == ' ' && at_start))
+            continue;
+        if (c != '\n') {
+            line += char(c);
+            at_start = false;
+            continue;
+        }
+        line.resize(line.find_last_not_of(' ') + 1);
+        if (line.empty() || line.back() != '\\')
+            return line;
+        line.pop_back();
+        at_start = true;
+    }
+    if (c == -1 && line.empty())
+        return {};
+    return line;
 }
 
 off_t x_tseek(XFILE &stream, off_t offset, int whence) {

@@ -1,10 +1,11 @@
 #pragma once
 // A small buffered stream on a descriptor.
-#include "base/system.h"
-
 #include <cstdarg>
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <sys/types.h>
 
 struct XFILE {
     enum buffering { FULL, LINE, NONE };
@@ -24,7 +25,7 @@ struct XFILE {
     bool eof = false, error = false;
 };
 
-extern XFILE &x_stdin, &x_stdout, &x_stderr; // never closed
+extern XFILE &x_stdin, &x_stdout, &x_stderr; // never closed, so whoever writes to them flushes
 
 std::unique_ptr<XFILE> x_fopen(const std::string &path, int flags, mode_t mode);
 std::unique_ptr<XFILE> x_fdup(const XFILE &stream);
@@ -43,6 +44,9 @@ int x_fflush(XFILE &stream);
 size_t x_fread(void *data, size_t size, size_t count, XFILE &stream);
 int x_fgetc(XFILE &stream);
 char *x_fgets(char *text, int size, XFILE &stream);
+// The next line. Lines that end in a backslash are joined; carriage returns and the blanks around
+// each piece are dropped. A limit cuts the line, the rest is the next one.
+std::optional<std::string> fgets_slash(XFILE &stream, size_t limit = SIZE_MAX);
 off_t x_tseek(XFILE &stream, off_t offset, int whence); // from the start or the end
 
 inline bool x_feof(const XFILE &stream) { return stream.eof; }

@@ -2,7 +2,7 @@
 
 #include "base/debug.h"
 #include "base/fault.h"
-#include "base/system.h"
+#include "base/sys_calls.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -10,7 +10,9 @@
 
 static constexpr size_t array_limit = 0x10000000;
 
-static bool fits(size_t element_size, size_t count) { return count < array_limit / element_size; }
+static bool fits(size_t element_size, size_t count, size_t limit = array_limit) {
+    return element_size != 0 && count < limit / element_size;
+}
 
 static void *checked(void *memory, const char *reason) {
     if (!memory)
@@ -19,7 +21,7 @@ static void *checked(void *memory, const char *reason) {
 }
 
 void *realloc_array(void *block, size_t element_size, size_t count, bool free_on_failure) {
-    if (count == 0 || count >= 2147483647 / element_size) {
+    if (count == 0 || !fits(element_size, count, INT32_MAX)) {
         if (free_on_failure)
             free(block);
         return nullptr;
@@ -32,7 +34,7 @@ void *malloc_array(size_t element_size, size_t count) {
 }
 
 void *calloc_array(size_t element_size, size_t count) {
-    if (element_size == 0 || count == 0 || !fits(element_size, count))
+    if (count == 0 || !fits(element_size, count))
         return nullptr;
     return calloc(count, element_size);
 }

@@ -12,7 +12,9 @@ TEST(XmallocTest, SizesOutOfBoundsGiveNull) {
     EXPECT_EQ(nullptr, realloc_array(block, 16, 0x7FFFFFF, false)); // block lives on
     EXPECT_EQ(nullptr, realloc_array(block, 16, 0, true));
     EXPECT_EQ(nullptr, calloc_array(16, 0x01000000));
+    EXPECT_EQ(nullptr, malloc_array(0, 1));
     EXPECT_EQ(nullptr, calloc_array(0, 1));
+    EXPECT_EQ(nullptr, memalign_array(0, 16, 1));
     EXPECT_EQ(nullptr, memalign_array(16, 16, 0x01000000));
     EXPECT_EQ(nullptr, Realloc(malloc(1), 0, true));
     EXPECT_EQ(nullptr, memdup("", 0));

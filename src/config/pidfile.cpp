@@ -1,6 +1,7 @@
 #include "config/pidfile.h"
 
 #include "base/debug.h"
+#include "base/state_file.h"
 #include "base/sysfile.h"
 #include "base/system.h"
 #include "config/dynconfig.h"

@@ -2,7 +2,7 @@
 
 #include "base/charcnv.h"
 #include "base/debug.h"
-#include "base/sysfile.h"
+#include "base/system.h"
 #include "base/util_str.h"
 #include "config/loadparm_settings.h"
 #include "config/substitute.h"

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <netdb.h>
 #include <sys/ioctl.h>
 #include <sys/un.h>
 

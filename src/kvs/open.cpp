@@ -1,7 +1,7 @@
 // Opening and closing, and what a handle says about itself.
 #include "kvs/engine.h"
 
-#include "base/sysfile.h"
+#include "base/state_file.h"
 #include "base/system.h"
 
 #include <cerrno>

@@ -4,7 +4,7 @@
 #include "base/display.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "base/sysfile.h"
+#include "base/system.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap.h"
 

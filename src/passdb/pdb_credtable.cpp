@@ -10,6 +10,7 @@
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/signals.h"
+#include "base/state_file.h"
 #include "base/sysfile.h"
 #include "base/system.h"
 #include "base/util_str.h"

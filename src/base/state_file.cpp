@@ -1,0 +1,66 @@
+#include "base/state_file.h"
+
+#include "base/debug.h"
+#include "base/system.h"
+
+#include <cerrno>
+#include <cstring>
+
+// What is wrong with an open state file; null when it is sound.
+static const char *fault_of(int fd) {
+    struct stat status;
+    if (fstat(fd, &status) != 0)
+        return strerror(errno);
+    if (!S_ISREG(status.st_mode))
+        return "not a regular file";
+    if (geteuid() != 0)
+        return nullptr;
+    if (status.st_uid != 0)
+        return "it does not belong to root";
+    if (status.st_mode & S_IWOTH || (status.st_mode & S_IWGRP && status.st_gid != 0))
+        return "others can write it";
+    return nullptr;
+}
+
+constexpr int always = O_NOFOLLOW | O_CLOEXEC;
+
+// ENOENT: there is none, or none any more.
+static int open_existing(const std::string &path, int flags, state_file kind) {
+    // Without O_CREAT, which the kernel refuses for another user's file in a directory like
+    // /var/lock, and without O_TRUNC before the file is known to be sound. O_NONBLOCK means nothing
+    // to a regular file; anything else must not hold us up.
+    unique_fd fd(open(path.c_str(), (flags & ~(O_CREAT | O_TRUNC)) | O_NONBLOCK | always));
+    const char *fault = nullptr;
+    if (fd) {
+        fault = fault_of(fd.get());
+        errno = EPERM;
+    } else if (errno == ELOOP) {
+        fault = "it is a symbolic link";
+    } else if (errno == ENXIO || errno == EISDIR) {
+        fault = "not a regular file";
+    }
+    if (fault && kind == state_file::transient && (unlink(path.c_str()) == 0 || errno == ENOENT)) {
+        errno = ENOENT;
+        return -1;
+    }
+    if (fault)
+        DEBUG(0, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);
+    if (fault || !fd || (flags & O_TRUNC && ftruncate(fd.get(), 0) != 0))
+        return -1;
+    return fd.release();
+}
+
+int open_state_file(const std::string &path, int flags, mode_t mode, state_file kind) {
+    // Somebody who keeps putting things in the way of a transient file does not hold us for ever.
+    for (int tries = 0; tries < 100; tries++) {
+        if (!(flags & O_EXCL)) {
+            int fd = open_existing(path, flags, kind);
+            if (fd != -1 || errno != ENOENT || !(flags & O_CREAT))
+                return fd;
+        }
+        int fd = open(path.c_str(), flags | O_CREAT | O_EXCL | always, mode);
+        if (fd != -1 || errno != EEXIST || flags & O_EXCL)
+            return fd;
+    }
+    return -1;
+}

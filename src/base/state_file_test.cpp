@@ -1,0 +1,73 @@
+#include "base/state_file.h"
+
+#include "base/system.h"
+#include "base/testing.h"
+#include "base/util_file.h"
+
+#include <cerrno>
+#include <functional>
+
+namespace {
+
+class StateFileTest : public testing::Test {
+  protected:
+    const std::string dir_ = test_directory() + "/";
+};
+
+TEST_F(StateFileTest, IsMadeAndOpenedAgain) {
+    const std::string path = dir_ + "a.kvs";
+    for (state_file kind : {state_file::store, state_file::transient}) {
+        EXPECT_EQ(-1, open_state_file(path, O_RDWR, 0600, kind));
+        EXPECT_EQ(ENOENT, errno);
+        unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, kind));
+        ASSERT_TRUE(fd) << strerror(errno);
+        EXPECT_TRUE(write_all(fd.get(), "data", 4));
+        EXPECT_EQ(FD_CLOEXEC, fcntl(fd.get(), F_GETFD));
+        fd.reset(open_state_file(path, O_RDWR | O_CREAT, 0600, kind));
+        EXPECT_EQ("data", fd_load(fd.get()));
+        EXPECT_EQ(O_RDWR, fcntl(fd.get(), F_GETFL) & O_ACCMODE);
+        EXPECT_EQ(-1, open_state_file(path, O_RDWR | O_CREAT | O_EXCL, 0600, kind));
+        EXPECT_EQ(EEXIST, errno);
+        fd.reset(open_state_file(path, O_RDWR | O_TRUNC, 0600, kind));
+        EXPECT_EQ("", fd_load(fd.get()));
+        unlink(path.c_str());
+    }
+}
+
+TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
+    const std::string path = dir_ + "a.kvs", target = dir_ + "target";
+    struct {
+        const char *what;
+        std::function<void()> make;
+        bool only_root = false;
+    } cases[] = {
+        {"link", [&] { ASSERT_EQ(0, symlink(target.c_str(), path.c_str())); }},
+        {"fifo", [&] { ASSERT_EQ(0, mkfifo(path.c_str(), 0600)); }},
+        {"writable by all",
+         [&] {
+             file_save(path, "evil");
+             chmod(path.c_str(), 0666);
+         },
+         true},
+        {"another owner",
+         [&] {
+             file_save(path, "evil");
+             ASSERT_EQ(0, chown(path.c_str(), 65534, 0));
+         },
+         true},
+    };
+    for (const auto &c : cases) {
+        if (c.only_root && geteuid() != 0)
+            continue;
+        file_save(target, "untouched");
+        c.make();
+        for (int flags : {O_RDWR, O_RDWR | O_CREAT | O_TRUNC, O_WRONLY | O_CREAT})
+            EXPECT_EQ(-1, open_state_file(path, flags, 0600, state_file::store)) << c.what;
+        unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, state_file::transient));
+        EXPECT_EQ("", fd_load(fd.get())) << c.what;
+        EXPECT_EQ("untouched", file_load(target));
+        unlink(path.c_str());
+    }
+}
+
+} // namespace
