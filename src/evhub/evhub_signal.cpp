@@ -77,6 +77,22 @@ static int signal_destructor(evhub_signal *event) {
     return 0;
 }
 
+// For the first event of a signal.
+static bool install_catcher(int signum, int sa_flags, signal_slot &slot) {
+    struct sigaction action {};
+    action.sa_flags = sa_flags | (signum == SIGALRM ? 0 : SA_RESTART);
+    if (sa_flags & SA_SIGINFO) {
+        slot.ring = new siginfo_t[ring_size]{};
+        action.sa_sigaction = evhub_signal_catcher_info;
+    } else {
+        action.sa_handler = evhub_signal_catcher;
+    }
+    if (sigaction(signum, &action, &slot.previous) == 0)
+        return true;
+    delete[] std::exchange(slot.ring, nullptr);
+    return false;
+}
+
 evhub_signal *evhub_common_add_signal(evhub_context *ev, HMEM_CTX *ctx, int signum, int sa_flags,
                                       evhub_signal_handler handler, const char *handler_name,
                                       evhub_place place) {
@@ -87,22 +103,9 @@ evhub_signal *evhub_common_add_signal(evhub_context *ev, HMEM_CTX *ctx, int sign
     if (!slots)
         slots = new signal_slot[signal_limit];
     signal_slot &slot = slots[signum];
-    if (!evhub_make_signal_pipe())
+    if (!evhub_make_signal_pipe() ||
+        (slot.events.empty() && !install_catcher(signum, sa_flags, slot)))
         return nullptr;
-    if (slot.events.empty()) {
-        struct sigaction action {};
-        action.sa_flags = sa_flags | (signum == SIGALRM ? 0 : SA_RESTART);
-        if (sa_flags & SA_SIGINFO) {
-            slot.ring = new siginfo_t[ring_size]{};
-            action.sa_sigaction = evhub_signal_catcher_info;
-        } else {
-            action.sa_handler = evhub_signal_catcher;
-        }
-        if (sigaction(signum, &action, &slot.previous) == -1) {
-            delete[] std::exchange(slot.ring, nullptr);
-            return nullptr;
-        }
-    }
     auto shared = std::make_shared<evhub_signal_handler>(std::move(handler));
     auto *event = hmem_make<evhub_signal>(ctx ? ctx : ev, ev, signum, sa_flags, std::move(shared),
                                           handler_name, place);

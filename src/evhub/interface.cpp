@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <functional>
 #include <ifaddrs.h>
 #include <list>
 #include <memory>
@@ -141,36 +142,28 @@ bool interpret_netmask(sockaddr_storage &mask, const sockaddr_storage &address,
            fail("can't apply netmask value " + std::to_string(bits) + " from " + text);
 }
 
-// One entry of the setting "interfaces": a name or pattern, an address, or an address with its
-// mask.
-static void interpret_interface(const std::string &token) {
-    bool matched = false;
-    for (const iface_struct &iface : probed_iface_list)
-        if (gen_fnmatch(token, iface.name) == 0) {
-            add_interface(iface);
-            matched = true;
-        }
-    if (matched)
-        return;
+// The first interface of the system that passes the test.
+static const iface_struct *find_probed(const std::function<bool(const iface_struct &)> &test) {
+    const auto found = std::ranges::find_if(probed_iface_list, test);
+    return found == probed_iface_list.end() ? nullptr : &*found;
+}
 
-    const auto probed = [](auto &&test) -> const iface_struct * {
-        const auto found = std::find_if(probed_iface_list.begin(), probed_iface_list.end(), test);
-        return found == probed_iface_list.end() ? nullptr : &*found;
-    };
+static void add_by_address(const std::string &token) {
     sockaddr_storage address;
-    const size_t slash = token.find('/');
-    if (slash == std::string::npos) {
-        if (!interpret_string_addr(address, token, 0)) {
-            DEBUG(2, "interpret_interface: Can't find address for %s\n", token.c_str());
-            return;
-        }
-        if (auto *iface = probed([&](auto &i) { return sockaddr_equal(i.ip, address); }))
-            add_interface(*iface);
-        else
-            DEBUG(2, "interpret_interface: can't determine interface for %s\n", token.c_str());
+    if (!interpret_string_addr(address, token, 0)) {
+        DEBUG(2, "interpret_interface: Can't find address for %s\n", token.c_str());
         return;
     }
+    if (auto *iface = find_probed([&](auto &i) { return sockaddr_equal(i.ip, address); }))
+        add_interface(*iface);
+    else
+        DEBUG(2, "interpret_interface: can't determine interface for %s\n", token.c_str());
+}
 
+// An address of a network selects the system's interface in that network, any other one is taken as
+// it is.
+static void add_by_address_and_mask(const std::string &token, size_t slash) {
+    sockaddr_storage address;
     if (!interpret_string_addr(address, token.substr(0, slash), 0)) {
         DEBUG(2, "interpret_interface: can't determine interface for %s\n", token.c_str());
         return;
@@ -185,9 +178,8 @@ static void interpret_interface(const std::string &token) {
     sockaddr_storage net;
     make_bcast(made.bcast, address, made.netmask);
     make_net(net, address, made.netmask);
-
     if (sockaddr_equal(address, made.bcast) || sockaddr_equal(address, net)) {
-        const auto *iface = probed([&](auto &i) { return same_net(i.ip, address, made.netmask); });
+        auto *iface = find_probed([&](auto &i) { return same_net(i.ip, address, made.netmask); });
         if (!iface) {
             DEBUG(2, "interpret_interface: Can't determine ip for broadcast address %s\n",
                   token.c_str());
@@ -205,6 +197,24 @@ static void interpret_interface(const std::string &token) {
     made.flags = IFF_BROADCAST;
     made.ip = address;
     add_interface(made);
+}
+
+// One entry of the setting "interfaces": a name or pattern, an address, or an address with its
+// mask.
+static void interpret_interface(const std::string &token) {
+    bool matched = false;
+    for (const iface_struct &iface : probed_iface_list)
+        if (gen_fnmatch(token, iface.name) == 0) {
+            add_interface(iface);
+            matched = true;
+        }
+    if (matched)
+        return;
+    const size_t slash = token.find('/');
+    if (slash == std::string::npos)
+        add_by_address(token);
+    else
+        add_by_address_and_mask(token, slash);
 }
 
 void load_interfaces() {

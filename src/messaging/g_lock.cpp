@@ -46,10 +46,11 @@ g_lock_ctx *g_lock_ctx_init(HMEM_CTX *mem_ctx, messaging_context *msg_ctx) {
     return ctx;
 }
 
-// Holders that have died are left out. False for bytes that are no list.
-static bool g_lock_parse(KVS_DATA value, g_lock_recs &recs) {
+// The entries of a lock, without holders that have died. False for bytes that are no list.
+static bool g_lock_parse(const char *name, KVS_DATA value, g_lock_recs &recs) {
     if (value.dsize % sizeof(g_lock_rec) != 0) {
         DEBUG(1, "invalid lock record length %d\n", int(value.dsize));
+        DEBUG(10, "g_lock_parse for %s failed\n", name);
         return false;
     }
     recs.resize(value.dsize / sizeof(g_lock_rec));
@@ -68,23 +69,29 @@ static bool g_lock_parse(KVS_DATA value, g_lock_recs &recs) {
     return true;
 }
 
-static KVS_DATA stored(const g_lock_recs &recs) {
-    return {recs.data(), recs.size() * sizeof(g_lock_rec)};
+// The record stays locked until the frame ends.
+static NTSTATUS fetch_entries(g_lock_ctx *ctx, HMEM_CTX *frame, const char *name, db_record *&rec,
+                              g_lock_recs &recs) {
+    rec = ctx->db->fetch_locked(frame, string_term_kvs_data(name));
+    if (!rec) {
+        DEBUG(10, "fetch_locked(\"%s\") failed\n", name);
+        return NT_STATUS_LOCK_NOT_GRANTED;
+    }
+    return g_lock_parse(name, rec->value, recs) ? NT_STATUS_OK : NT_STATUS_INTERNAL_ERROR;
+}
+
+static NTSTATUS store_entries(db_record *rec, const g_lock_recs &recs) {
+    return rec->store({recs.data(), recs.size() * sizeof(g_lock_rec)}, 0);
 }
 
 // One attempt. When somebody is in the way, the process is entered as waiting.
 static NTSTATUS g_lock_trylock(g_lock_ctx *ctx, const char *name, uint32_t wanted, bool &taken) {
     hmem_frame frame;
-    db_record *rec = ctx->db->fetch_locked(frame, string_term_kvs_data(name));
-    if (!rec) {
-        DEBUG(10, "fetch_locked(\"%s\") failed\n", name);
-        return NT_STATUS_LOCK_NOT_GRANTED;
-    }
+    db_record *rec;
     g_lock_recs recs;
-    if (!g_lock_parse(rec->value, recs)) {
-        DEBUG(10, "g_lock_parse for %s failed\n", name);
-        return NT_STATUS_INTERNAL_ERROR;
-    }
+    NTSTATUS status = fetch_entries(ctx, frame, name, rec, recs);
+    if (!NT_STATUS_IS_OK(status))
+        return status;
     const int32_t self = procid_to_pid(procid_self());
     g_lock_rec *own = nullptr;
     uint32_t lock_type = wanted;
@@ -114,48 +121,40 @@ static NTSTATUS g_lock_trylock(g_lock_ctx *ctx, const char *name, uint32_t wante
             return true;
         });
     }
-    const NTSTATUS status = rec->store(stored(recs), 0);
+    status = store_entries(rec, recs);
     if (!NT_STATUS_IS_OK(status))
         DEBUG(1, "rec->store failed: %s\n", nt_errstr(status).c_str());
     return status;
 }
 
-static NTSTATUS g_lock_force_unlock(g_lock_ctx *ctx, const char *name, const server_id &pid) {
-    g_lock_recs recs;
-    uint32_t lock_type;
-    {
-        hmem_frame frame;
-        db_record *rec = ctx->db->fetch_locked(frame, string_term_kvs_data(name));
-        if (!rec) {
-            DEBUG(10, "fetch_locked(\"%s\") failed\n", name);
-            return NT_STATUS_INTERNAL_ERROR;
-        }
-        if (!g_lock_parse(rec->value, recs)) {
-            DEBUG(10, "g_lock_parse for %s failed\n", name);
-            return NT_STATUS_INTERNAL_ERROR;
-        }
-        const auto found = std::find_if(recs.begin(), recs.end(), [&](const g_lock_rec &entry) {
-            return entry.pid == procid_to_pid(pid);
-        });
-        if (found == recs.end()) {
-            DEBUG(10, "g_lock_force_unlock: Lock not found\n");
-            return NT_STATUS_INTERNAL_ERROR;
-        }
-        lock_type = found->lock_type;
-        *found = recs.back();
-        recs.pop_back();
-        const NTSTATUS status = recs.empty() ? rec->delete_rec() : rec->store(stored(recs), 0);
-        if (!NT_STATUS_IS_OK(status)) {
-            DEBUG(1, "g_lock_force_unlock: Could not store record: %s\n",
-                  nt_errstr(status).c_str());
-            return status;
-        }
+// Takes the entry of a process off and gives it, with those that are left.
+static NTSTATUS remove_entry(g_lock_ctx *ctx, const char *name, const server_id &pid,
+                             g_lock_rec &removed, g_lock_recs &left) {
+    hmem_frame frame;
+    db_record *rec;
+    if (!NT_STATUS_IS_OK(fetch_entries(ctx, frame, name, rec, left)))
+        return NT_STATUS_INTERNAL_ERROR;
+    const auto found = std::ranges::find(left, procid_to_pid(pid), &g_lock_rec::pid);
+    if (found == left.end()) {
+        DEBUG(10, "g_lock_force_unlock: Lock not found\n");
+        return NT_STATUS_INTERNAL_ERROR;
     }
-    NTSTATUS status = NT_STATUS_OK;
-    if (lock_type & G_LOCK_PENDING)
+    removed = std::exchange(*found, left.back());
+    left.pop_back();
+    const NTSTATUS status = left.empty() ? rec->delete_rec() : store_entries(rec, left);
+    if (!NT_STATUS_IS_OK(status))
+        DEBUG(1, "g_lock_force_unlock: Could not store record: %s\n", nt_errstr(status).c_str());
+    return status;
+}
+
+static NTSTATUS g_lock_force_unlock(g_lock_ctx *ctx, const char *name, const server_id &pid) {
+    g_lock_rec removed;
+    g_lock_recs left;
+    NTSTATUS status = remove_entry(ctx, name, pid, removed, left);
+    if (!NT_STATUS_IS_OK(status) || removed.pending())
         return status;
     int woken = 0;
-    for (const g_lock_rec &entry : recs) {
+    for (const g_lock_rec &entry : left) {
         if (!entry.pending() || !entry.exists())
             continue;
         status = messaging_send(ctx->msg, {entry.pid}, MSG_DBWRAP_G_LOCK_RETRY, {});
@@ -246,10 +245,8 @@ NTSTATUS g_lock_dump(g_lock_ctx *ctx, const char *name,
     if (!value || value->empty())
         return NT_STATUS_OK;
     g_lock_recs recs;
-    if (!g_lock_parse(*value, recs)) {
-        DEBUG(10, "g_lock_parse for %s failed\n", name);
+    if (!g_lock_parse(name, *value, recs))
         return NT_STATUS_INTERNAL_ERROR;
-    }
     for (const g_lock_rec &rec : recs)
         if (fn({rec.pid}, rec.lock_type) != 0)
             break;

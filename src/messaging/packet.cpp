@@ -54,7 +54,7 @@ NTSTATUS packet_fd_read(packet_context *ctx) {
 NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout) {
     evhub_fdset set;
     set.add(ctx->fd, EVHUB_FD_READ);
-    const int ready = sys_select(set, timeout);
+    const int ready = sys_select_intr(set, timeout);
     if (ready < 0)
         return failed(10, "select returned");
     if (ready == 0) {
