@@ -86,7 +86,7 @@ using evhub_nesting_hook = int (*)(evhub_context *, void *private_data, uint32_t
                                    void *&slot, evhub_place place);
 void evhub_loop_set_nesting_hook(evhub_context *ev, evhub_nesting_hook hook, void *private_data);
 
-// What the loop has to tell: nothing is formatted unless a function is set.
+// What the loop has to tell: nothing is formatted unless a function is set. errno survives.
 enum evhub_debug_level {
     EVHUB_DEBUG_FATAL,
     EVHUB_DEBUG_ERROR,

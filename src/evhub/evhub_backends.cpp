@@ -1,13 +1,66 @@
-// The backends "select", "epoll" and "standard", which is epoll until that fails and select from
-// then on. All wait in sys_select, so signals reach them too.
+// The backends: "v3", on which this program runs, "select", "epoll" and "standard", which is epoll
+// until that fails and select from then on. All wait in sys_select, so signals reach them too.
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <sys/epoll.h>
 #include <unistd.h>
 
+#include "base/debug.h"
+#include "base/util_str.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
+
+// The second half of a turn: waits and runs what came. -1 with errno when the wait failed.
+static int wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout) {
+    const int result = sys_select(set, &timeout);
+    if (result == -1 && errno != EINTR)
+        return -1;
+    run_events(ev, result, set);
+    return 0;
+}
+
+// ---- "v3"
+
+class v3_backend : public evhub_backend_ops {
+    int loop_once(evhub_context *ev, evhub_place) override {
+        evhub_fdset set;
+        timeval timeout = timeval_set(9999, 0);
+        if (run_events(ev, 0, set))
+            return 0;
+        if (!event_add_to_select_args(ev, timeval_current(), set, timeout)) {
+            errno = EINVAL; // nothing would ever end the wait
+            return -1;
+        }
+        const int result = wait_and_run(ev, set, timeout);
+        if (result == -1)
+            evhub_debug(ev, EVHUB_DEBUG_FATAL, "sys_select() failed: %d:%s\n", errno,
+                        strerror(errno));
+        return result;
+    }
+};
+
+static void v3_debug(evhub_debug_level level, const char *format, va_list args) {
+    constexpr int levels[] = {0, 1, 2, 11};
+    const int mapped = level <= EVHUB_DEBUG_TRACE ? levels[level] : -1;
+    if (!debug_enabled(DEBUG_ALL, mapped))
+        return;
+    DEBUG(mapped, "v3_event: %s", vformat_string(format, args).c_str());
+}
+
+evhub_context *v3_evhub_context_init(HMEM_CTX *ctx) {
+    static v3_backend backend;
+    static bool registered = false;
+    if (!registered) {
+        registered = evhub_register_backend("v3", backend);
+        evhub_set_default_backend("v3");
+    }
+    evhub_context *ev = evhub_context_init_byname(ctx, "v3");
+    evhub_set_debug(ev, v3_debug);
+    return ev;
+}
+
+// ---- "select"
 
 static int select_turn(evhub_context *ev, const char *name) {
     evhub_fdset set;
@@ -15,10 +68,9 @@ static int select_turn(evhub_context *ev, const char *name) {
     if (run_events(ev, 0, set))
         return 0;
     event_add_to_select_args(ev, timeval_current(), set, timeout);
-    if (evhub_wait_and_run(ev, set, timeout) == 0 || errno != EBADF)
+    if (wait_and_run(ev, set, timeout) == 0 || errno != EBADF)
         return 0;
     evhub_debug(ev, EVHUB_DEBUG_FATAL, "ERROR: EBADF on %s\n", name);
-    errno = EBADF;
     return -1;
 }
 
@@ -27,6 +79,13 @@ class select_backend : public evhub_backend_ops {
         return select_turn(ev, "select_event_loop_once");
     }
 };
+
+bool evhub_select_init() {
+    static select_backend backend;
+    return evhub_register_backend("select", backend);
+}
+
+// ---- "epoll" and "standard"
 
 namespace {
 
@@ -234,11 +293,6 @@ class epoll_backend : public evhub_backend_ops {
 
     bool falls_back_;
 };
-
-bool evhub_select_init() {
-    static select_backend backend;
-    return evhub_register_backend("select", backend);
-}
 
 bool evhub_standard_init() {
     static epoll_backend backend(true);

@@ -49,7 +49,6 @@ struct evhub_signal {
 inline bool operator<(const timeval &a, const timeval &b) { return timeval_compare(a, b) < 0; }
 
 class evhub_backend_ops;
-class evhub_fdset;
 
 struct evhub_context {
     evhub_backend_ops *ops;
@@ -91,8 +90,6 @@ bool evhub_common_loop_immediate(evhub_context *ev);
 bool evhub_common_loop_timer(evhub_context *ev);
 // Zero: a timer ran. Otherwise how long to wait for the next one.
 timeval evhub_common_loop_timer_delay(evhub_context *ev);
-// The second half of a turn: waits and runs what came. -1 with errno when the wait failed.
-int evhub_wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout);
 bool evhub_make_signal_pipe();
 
 int evhub_common_context_destructor(evhub_context *ev); // detaches all events

@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/util_str.h"
 #include "evhub/evhub_internal.h"
 
 // ---- sets of descriptors
@@ -151,14 +150,6 @@ bool event_add_to_select_args(evhub_context *ev, timeval now, evhub_fdset &set, 
     return true;
 }
 
-int evhub_wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout) {
-    const int result = sys_select(set, &timeout);
-    if (result == -1 && errno != EINTR)
-        return -1;
-    run_events(ev, result, set);
-    return 0;
-}
-
 timeval *get_timed_events_timeout(evhub_context *ev, timeval *timeout) {
     if (ev->timers.empty() && ev->immediates.empty())
         return nullptr;
@@ -194,43 +185,3 @@ void event_fd_set_readable(evhub_fd *event) { change_flags(event, EVHUB_FD_READ,
 void event_fd_set_not_readable(evhub_fd *event) { change_flags(event, 0, EVHUB_FD_READ); }
 void event_fd_set_writeable(evhub_fd *event) { change_flags(event, EVHUB_FD_WRITE, 0); }
 void event_fd_set_not_writeable(evhub_fd *event) { change_flags(event, 0, EVHUB_FD_WRITE); }
-
-// ---- the backend of this program
-
-class v3_backend : public evhub_backend_ops {
-    int loop_once(evhub_context *ev, evhub_place) override {
-        evhub_fdset set;
-        timeval timeout = timeval_set(9999, 0);
-        if (run_events(ev, 0, set))
-            return 0;
-        if (!event_add_to_select_args(ev, timeval_current(), set, timeout)) {
-            errno = EINVAL; // nothing would ever end the wait
-            return -1;
-        }
-        const int result = evhub_wait_and_run(ev, set, timeout);
-        if (result == -1)
-            evhub_debug(ev, EVHUB_DEBUG_FATAL, "sys_select() failed: %d:%s\n", errno,
-                        strerror(errno));
-        return result;
-    }
-};
-
-static void v3_debug(evhub_debug_level level, const char *format, va_list args) {
-    constexpr int levels[] = {0, 1, 2, 11};
-    const int mapped = level <= EVHUB_DEBUG_TRACE ? levels[level] : -1;
-    if (!debug_enabled(DEBUG_ALL, mapped))
-        return;
-    DEBUG(mapped, "v3_event: %s", vformat_string(format, args).c_str());
-}
-
-evhub_context *v3_evhub_context_init(HMEM_CTX *ctx) {
-    static v3_backend backend;
-    static bool registered = false;
-    if (!registered) {
-        registered = evhub_register_backend("v3", backend);
-        evhub_set_default_backend("v3");
-    }
-    evhub_context *ev = evhub_context_init_byname(ctx, "v3");
-    evhub_set_debug(ev, v3_debug);
-    return ev;
-}
