@@ -78,6 +78,7 @@ int xdir_modify(xdir_context &context, const xdir_message &msg);
 int xdir_delete(xdir_context &context, const xdir_dn &dn);
 int xdir_rename(xdir_context &context, const xdir_dn &from, const xdir_dn &to);
 
+// They nest: the outermost one decides. All connections of a process to one file share it.
 int xdir_transaction_start(xdir_context &context);
 int xdir_transaction_commit(xdir_context &context);
 int xdir_transaction_cancel(xdir_context &context);
