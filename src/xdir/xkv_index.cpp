@@ -185,19 +185,9 @@ int xkv_reindex(xdir_module &module) {
 
 // ---- Searching ----
 
-namespace {
-
-struct candidate {
-    std::string key; // of the record
-    std::string dn;
-    bool operator<(const candidate &other) const { return key < other.key; }
-};
-
-// Sorted by key, each key once. An empty list says that no record can match, none that the indexes
-// cannot tell.
-using dn_list = std::vector<candidate>;
-
-} // namespace
+// The records that may match: their keys and names. An empty list says that none can, no list that
+// the indexes cannot tell.
+using dn_list = std::map<std::string, std::string>;
 
 static std::optional<dn_list> make_list(xdir_context &context, const std::vector<xdir_val> &names) {
     dn_list list;
@@ -206,26 +196,12 @@ static std::optional<dn_list> make_list(xdir_context &context, const std::vector
         auto key = dn ? xkv_key(context, *dn) : std::nullopt;
         if (!key)
             return std::nullopt;
-        list.push_back({std::move(*key), name});
+        list.emplace(std::move(*key), name);
     }
-    std::sort(list.begin(), list.end());
-    list.erase(std::unique(list.begin(), list.end(),
-                           [](const candidate &a, const candidate &b) { return a.key == b.key; }),
-               list.end());
     return list;
 }
 
-static dn_list xkv_list_union(const dn_list &a, const dn_list &b) {
-    dn_list both;
-    std::set_union(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(both));
-    return both;
-}
-
-static dn_list xkv_list_intersection(const dn_list &a, const dn_list &b) {
-    dn_list common;
-    std::set_intersection(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(common));
-    return common;
-}
+static void xkv_list_union(dn_list &list, dn_list &other) { list.merge(other); }
 
 // The records that the index lists under a value.
 static std::optional<dn_list> listed(xdir_module &module, const std::string &attr,
@@ -247,7 +223,7 @@ static std::optional<dn_list> listed_class(xdir_module &module, const std::strin
         auto list = listed(module, attr, classes[i]);
         if (!list)
             return std::nullopt;
-        all = xkv_list_union(all, *list);
+        xkv_list_union(all, *list);
         for (std::string &subclass : xdir_subclass_list(module.context, classes[i]))
             if (!xdir_attr_in_list(classes, subclass))
                 classes.push_back(std::move(subclass));
@@ -269,18 +245,21 @@ static std::optional<dn_list> candidates(xdir_module &module, const struct xdir_
     case XDIR_OP_AND: // a member that cannot tell does not narrow the others
         for (const struct xdir_parse_tree &member : tree.elements) {
             auto list = candidates(module, member);
-            if (list)
-                found = found ? xkv_list_intersection(*found, *list) : std::move(*list);
+            if (found && list)
+                std::erase_if(*found, [&](auto &record) { return !list->contains(record.first); });
+            else if (list)
+                found = std::move(list);
             if (found && found->empty())
                 break;
         }
         return found;
     case XDIR_OP_OR: // a member that cannot tell may match any record
+        found.emplace();
         for (const struct xdir_parse_tree &member : tree.elements) {
             auto list = candidates(module, member);
             if (!list)
                 return std::nullopt;
-            found = found ? xkv_list_union(*found, *list) : std::move(*list);
+            xkv_list_union(*found, *list);
         }
         return found;
     }
@@ -304,10 +283,11 @@ std::optional<int> xkv_search_indexed(xkv_context &search) {
     auto list = candidates(search.module, wanted.tree);
     if (!list)
         return std::nullopt;
-    std::sort(list->begin(), list->end(),
-              [](const candidate &a, const candidate &b) { return a.dn < b.dn; });
-    for (const candidate &record : *list)
-        if (int code = deliver_named(search, *xdir_dn_explode(record.dn)))
+    std::set<std::string> names; // their order is that of the results
+    for (auto &[key, name] : *list)
+        names.insert(std::move(name));
+    for (const std::string &name : names)
+        if (int code = deliver_named(search, *xdir_dn_explode(name)))
             return code;
     return XDIR_SUCCESS;
 }
