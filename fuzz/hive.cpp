@@ -3,6 +3,7 @@
 #include "base/util_file.h"
 #include "fuzz.h"
 #include "registry/regfio.h"
+#include "security/secdesc.h"
 
 #include <fcntl.h>
 

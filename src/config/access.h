@@ -4,7 +4,6 @@
 // follows EXCEPT are exceptions. The allow list comes first.
 #include <functional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 bool check_access(int socket, const std::vector<std::string> &allow,

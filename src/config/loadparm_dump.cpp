@@ -4,7 +4,6 @@
 #include "base/util_str.h"
 #include "config/loadparm_settings.h"
 
-#include <algorithm>
 #include <ostream>
 
 namespace {

@@ -4,7 +4,6 @@
 
 #include "config/dynconfig.h"
 #include "config/loadparm_load.h"
-#include "config/loadparm_services.h"
 
 #include <fstream>
 #include <utime.h>

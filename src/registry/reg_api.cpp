@@ -6,6 +6,7 @@
 #include "registry/log.h"
 #include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"
+#include "security/secdesc.h"
 
 #include <algorithm>
 

@@ -8,6 +8,7 @@
 #include "registry/log.h"
 #include "registry/reg_path.h"
 #include "registry/reg_records.h"
+#include "security/secdesc.h"
 
 #include <algorithm>
 #include <cerrno>

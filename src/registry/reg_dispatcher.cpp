@@ -4,6 +4,7 @@
 #include "registry/pathtree.h"
 #include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"
+#include "security/secdesc.h"
 #include "security/util_sid.h"
 
 #include <optional>

@@ -2,7 +2,6 @@
 // Which backend serves a key, and the operations on it. The database serves every key for which no
 // other backend was added.
 #include "registry/reg_objects.h"
-#include "security/secdesc.h"
 #include "security/util_seaccess.h"
 
 #include <string>

@@ -6,6 +6,7 @@
 #include "base/util_file.h"
 #include "base/util_str.h"
 #include "registry/log.h"
+#include "security/secdesc.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -5,8 +5,8 @@
 //
 // The file is held in memory as one image; what is written reaches the disk when it is closed.
 #include "base/system.h"
+#include "ndr/security.h"
 #include "registry/reg_objects.h"
-#include "security/secdesc.h"
 
 #include <deque>
 #include <list>

@@ -1,5 +1,4 @@
 #include "dbwrap/dbwrap_util.h"
-#include "registry/reg_path.h"
 #include "registry/reg_records.h"
 #include "registry/testing.h"
 

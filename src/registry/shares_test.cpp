@@ -5,6 +5,7 @@
 #include "config/loadparm_services.h"
 #include "config/testing.h"
 #include "dbwrap/dbwrap_util.h"
+#include "security/secdesc.h"
 #include "security/util_sid.h"
 
 #include <fcntl.h>

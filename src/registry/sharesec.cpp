@@ -1,11 +1,11 @@
 #include "registry/sharesec.h"
 
-#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/tokens.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
+#include "security/secdesc.h"
 #include "security/util_sid.h"
 
 #include <cerrno>

@@ -1,7 +1,6 @@
 #pragma once
 // Who may connect to a share: a security descriptor for each, in "share_info.kvs" of the state
 // directory. Names of shares are taken as they are, case included.
-#include "security/secdesc.h"
 #include "security/util_seaccess.h"
 
 #include <optional>
