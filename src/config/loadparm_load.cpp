@@ -302,10 +302,13 @@ bool process_registry_service(const std::string &name) {
 
 bool process_registry_shares() {
     lanconf_ctx *store = lp_lanconf_ctx();
+    if (!store)
+        return false;
     std::vector<std::optional<lanconf_service>> services;
     uint64_t csn = 0;
-    if (!store || !W_ERROR_IS_OK(read_store(*store, csn,
-                                            [&] { return lanconf_get_config(*store, services); })))
+    const WERROR status =
+        read_store(*store, csn, [&] { return lanconf_get_config(*store, services); });
+    if (!W_ERROR_IS_OK(status))
         return false;
     for (const auto &service : services)
         if (service && !strequal(service->name.value_or(""), "global") &&

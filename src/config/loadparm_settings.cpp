@@ -171,13 +171,12 @@ int max_open_files() {
     return least;
 }
 
-void set_start_values(lp_settings &the) {
-    const int time_offset = the.globals.get<int>("time offset"); // outlives every initialisation
+// "time offset" outlives every initialisation. Of the service defaults only texts and lists start
+// anew.
+void clear(lp_settings &the) {
+    const int time_offset = the.globals.get<int>("time offset");
     the.globals.clear();
-    global_values &globals = the.globals;
-    globals.get<int>("time offset") = time_offset;
-
-    // Of the service defaults only texts and lists start anew.
+    the.globals.get<int>("time offset") = time_offset;
     for (const parm_struct &row : parm_table)
         if (row.p_class == P_LOCAL) {
             if (row.type == P_LIST)
@@ -185,6 +184,10 @@ void set_start_values(lp_settings &the) {
             else if (row.type == P_STRING || row.type == P_USTRING)
                 the.defaults.values.at(row) = std::string();
         }
+}
+
+void set_start_values(lp_settings &the) {
+    global_values &globals = the.globals;
     the.defaults.values.get<std::string>("fstype") = "NTFS";
     the.defaults.values.get<std::string>("printjob username") = "%U";
     init_printer_values(the.defaults);
@@ -296,10 +299,14 @@ lp_settings &lp() {
 }
 
 void init_globals(bool first_time_only) {
-    if (first_time_only && initialised)
+    const bool again = initialised;
+    lp_settings &the = lp(); // the first use sets them
+    if (again && first_time_only)
         return;
-    initialised = false;
-    lp();
+    if (again) {
+        clear(the);
+        set_start_values(the);
+    }
     lp_hand_down();
 }
 
