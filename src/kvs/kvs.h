@@ -125,10 +125,9 @@ int kvs_check(kvs_context *kvs, const kvs_parser &check = nullptr);
 
 // --- transactions ---
 // All changes from start to commit are in the file, or none of them, whatever dies in between. The
-// handle may hold no lock at either moment, and no walk may run at the start.
+// handle must hold no locks when it starts and when it commits; inside a walk it cannot start.
 int kvs_transaction_start(kvs_context *kvs);
-// A transaction inside another is committed with the outer one. That one ends here, also on
-// failure.
+// Ends the transaction, also when it fails. One inside another is written with the outer one.
 int kvs_transaction_commit(kvs_context *kvs);
 // Inside another transaction: that one cannot commit any more.
 int kvs_transaction_cancel(kvs_context *kvs);

@@ -171,8 +171,12 @@ static void kvs_purge_dead(kvs_context &kvs, int chain) {
 }
 
 // In one piece: a dead record comes to life with it.
-static void write_record(kvs_context &kvs, uint32_t off, const record &rec, KVS_DATA key,
-                         KVS_DATA value) {
+static void write_record(kvs_context &kvs, uint32_t off, record rec, uint32_t full_hash,
+                         KVS_DATA key, KVS_DATA value) {
+    rec.key_len = key.dsize;
+    rec.data_len = value.dsize;
+    rec.full_hash = full_hash;
+    rec.magic = used_magic;
     secret bytes(sizeof(rec) + key.dsize + value.dsize);
     const record raw = kvs.data().ordered(rec);
     uint8_t *end = std::copy_n(reinterpret_cast<const uint8_t *>(&raw), sizeof(raw), bytes.data());
@@ -199,17 +203,10 @@ static void store_anew(kvs_context &kvs, const kvs_place &old, uint32_t full_has
     kvs_storage &data = kvs.data();
     const int chain = kvs.chain_of(full_hash);
     const uint64_t len = uint64_t(key.dsize) + value.dsize;
-    auto fill = [&](record &rec) {
-        rec.key_len = key.dsize;
-        rec.data_len = value.dsize;
-        rec.full_hash = full_hash;
-        rec.magic = used_magic;
-    };
 
     if (kvs.max_dead > 0)
-        if (kvs_place dead = find_dead(kvs, chain, len + 4)) {
-            fill(dead.rec);
-            write_record(kvs, dead.off, dead.rec, key, value);
+        if (const kvs_place dead = find_dead(kvs, chain, len + 4)) {
+            write_record(kvs, dead.off, dead.rec, full_hash, key, value);
             if (old)
                 mark_dead(kvs, old);
             return;
@@ -220,12 +217,11 @@ static void store_anew(kvs_context &kvs, const kvs_place &old, uint32_t full_has
         kvs_purge_dead(kvs, chain);
     record rec;
     const uint32_t off = kvs_allocate(kvs, len, rec);
-    const bool keep_old = old && (kvs.max_dead > 0 || must_stay(kvs, old));
-    const uint32_t link = old && !keep_old ? old.link : chain_word(chain);
+    const bool replaces = old && kvs.max_dead == 0 && !must_stay(kvs, old);
+    const uint32_t link = replaces ? old.link : chain_word(chain);
     try {
-        fill(rec);
-        rec.next = old && !keep_old ? old.rec.next : data.word(link);
-        write_record(kvs, off, rec, key, value);
+        rec.next = replaces ? old.rec.next : data.word(link);
+        write_record(kvs, off, rec, full_hash, key, value);
         data.set_word(link, off);
     } catch (const kvs_failure &) {
         const KVS_ERROR why = kvs.report.ecode;
@@ -233,10 +229,10 @@ static void store_anew(kvs_context &kvs, const kvs_place &old, uint32_t full_has
         kvs.report.ecode = why;
         throw;
     }
-    if (keep_old)
-        mark_dead(kvs, old);
-    else if (old)
+    if (replaces)
         kvs_free(kvs, old.off, old.rec);
+    else if (old)
+        mark_dead(kvs, old);
 }
 
 // Writes over the old value where it fits.
