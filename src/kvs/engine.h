@@ -15,6 +15,7 @@ struct kvs_cursor {
     uint32_t off = 0; // 0: on no record
     int chain = 0;
     int type = F_RDLCK;
+    uint64_t steps = 0; // in this chain
 };
 
 struct kvs_held_chain { // POSIX locks do not nest, so we count
@@ -36,8 +37,6 @@ struct kvs_context {
     kvs_report report;
     std::string name; // empty for a database in memory
     int fd = -1;
-    dev_t device = 0;
-    ino_t inode = 0;
     int flags = 0;
     bool read_only = false;
     kvs_hash_func hash = kvs_default_hash;

@@ -23,7 +23,7 @@ kvs_context *kvs_find_open(const char *name) {
     struct stat st;
     if (lstat(name, &st) == 0) // a link that somebody planted leads to no file of ours
         for (kvs_context *kvs : open_handles())
-            if (kvs->fd >= 0 && kvs->device == st.st_dev && kvs->inode == st.st_ino)
+            if (kvs->file->device == st.st_dev && kvs->file->inode == st.st_ino)
                 return kvs;
     return nullptr;
 }
@@ -161,10 +161,9 @@ static bool clear_if_first(kvs_context &kvs, uint32_t hash_size) {
 
 static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode_t mode) {
     const char *name = kvs.name.c_str();
-    struct stat st;
     if (kvs_context *other = kvs_find_open(name)) {
         kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: %s (%d,%d) is already open in this process\n",
-                       name, int(other->device), int(other->inode));
+                       name, int(other->file->device), int(other->file->inode));
         fail_open(EBUSY);
     }
     const bool transient = kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_TRANSIENT);
@@ -175,10 +174,6 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
                        strerror(errno));
         throw kvs_failure();
     }
-    if (fstat(kvs.fd, &st) != 0)
-        throw kvs_failure();
-    kvs.device = st.st_dev;
-    kvs.inode = st.st_ino;
     const bool use_map = !(kvs.flags & KVS_NOMMAP) && !kvs.read_only;
     kvs.file = std::make_unique<kvs_file>(kvs.report, kvs.fd, use_map);
 

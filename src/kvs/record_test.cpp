@@ -326,6 +326,31 @@ TEST_F(kvs_opening, locks_count) {
     kvs_close(kvs);
 }
 
+// A chain whose last record points back to its first.
+TEST_F(kvs_opening, a_chain_without_an_end) {
+    kvs_context *kvs = kvs_open(path.c_str(), 1, 0, O_RDWR | O_CREAT, 0600);
+    for (const char *key : {"c", "b", "a"})
+        ASSERT_EQ(put(kvs, key, "v"), 0);
+    kvs_close(kvs);
+    std::string bytes = contents();
+    uint32_t first, next;
+    memcpy(&first, &bytes[kvs_format::chain_word(0)], 4);
+    uint32_t last = first;
+    while (memcpy(&next, &bytes[last], 4), next != 0)
+        last = next;
+    memcpy(&bytes[last], &first, 4);
+    fill(bytes);
+
+    kvs = open();
+    EXPECT_EQ(kvs_traverse(kvs, nullptr), -1);
+    EXPECT_EQ(kvs_error(kvs), KVS_ERR_CORRUPT);
+    EXPECT_EQ(kvs_traverse_read(kvs, nullptr), -1);
+    for (auto key = kvs_firstkey(kvs); key;)
+        key = kvs_nextkey(kvs, *key);
+    EXPECT_EQ(kvs_error(kvs), KVS_ERR_CORRUPT);
+    kvs_close(kvs);
+}
+
 // What is in the file is not to be trusted.
 TEST_F(kvs_opening, damage_is_found) {
     kvs_context *kvs = open();

@@ -116,6 +116,8 @@ void kvs_file::refresh() {
     struct stat st;
     if (fstat(fd, &st) != 0)
         report.fail(KVS_ERR_IO);
+    device = st.st_dev;
+    inode = st.st_ino;
     const uint64_t words = st.st_size & ~off_t{3}; // a write that was cut short may end anywhere
     if (words != size_)
         map(words);

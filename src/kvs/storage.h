@@ -63,6 +63,10 @@ class kvs_storage {
     // Reads from the file as it is, without learning its size. False beyond its end.
     virtual bool peek(uint64_t at, void *to, size_t len);
 
+    // Which file it is; none in memory.
+    dev_t device = 0;
+    ino_t inode = 0;
+
     // Words and record headers, in the byte order of the file.
     bool convert = false;
     uint32_t word(uint64_t at);

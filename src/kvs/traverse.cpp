@@ -72,13 +72,14 @@ static int next_chain(kvs_context &kvs, int chain) {
 static kvs_place next_in_chain(kvs_context &kvs, kvs_cursor &cursor) {
     if (cursor.off == 0) {
         cursor.off = kvs.data().word(chain_word(cursor.chain));
+        cursor.steps = 0;
     } else {
         if (kvs_unlock_record(kvs, cursor.off) != 0)
             throw kvs_failure();
         cursor.off = kvs_rec_read(kvs, cursor.off).next;
     }
-    for (uint64_t steps = 0; cursor.off != 0; steps++) {
-        kvs_check_steps(kvs, steps);
+    while (cursor.off != 0) {
+        kvs_check_steps(kvs, cursor.steps++);
         const kvs_place place{cursor.off, 0, kvs_rec_read(kvs, cursor.off)};
         if (place.rec.next == place.off)
             kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL, "kvs_next_lock: loop detected.\n");
@@ -290,8 +291,7 @@ std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key) {
                                 strerror(errno));
                 throw kvs_failure();
             }
-            cursor.chain = number;
-            cursor.off = found.off;
+            cursor = {found.off, number, cursor.type};
         }
         key = step_key(*kvs);
     });
