@@ -5,6 +5,7 @@
 // have the names of the standard; so have their members, in lower case.
 #include "base/util_str.h"
 #include "ndr/ndr_compression.h"
+#include "ndr/ndr_describe.h"
 
 // ---- names of objects and attributes
 

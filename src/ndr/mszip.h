@@ -9,7 +9,7 @@ struct decomp_state {
     static constexpr size_t LONGEST_INPUT = 38914, WINDOW = 0x8000;
 
     z_stream stream{};
-    std::vector<uint8_t> window = std::vector<uint8_t>(WINDOW);
+    DATA_BLOB window = DATA_BLOB(WINDOW);
 
     decomp_state();
     decomp_state(const decomp_state &) = delete;

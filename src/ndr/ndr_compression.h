@@ -1,6 +1,6 @@
 #pragma once
 // Compressed sub-contexts: a stream of chunks, each behind its plain and its compressed size.
-#include "ndr/ndr_describe.h"
+#include "ndr/ndr_wire.h"
 
 enum ndr_compression_alg : int {
     DRSUAPI_COMPRESSION_TYPE_MSZIP = 2,  // chunks of 32 KiB

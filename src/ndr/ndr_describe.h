@@ -36,17 +36,16 @@
 // nullptr. Calls have opnum, ndr_in(v, r) and ndr_out(v, r). Records must stay where they are while
 // they are coded: the engine remembers members by their addresses.
 #include "ndr/ndr_wire.h"
+#include <utility>
 
 // ---- visitors
 
 template <class Self> struct ndr_visitor {
-    std::bool_constant<false> pushing, pulling, printing;
+    std::bool_constant<false> pushing, pulling, printing; // of their types, for if constexpr
 
     Self &self() { return static_cast<Self &>(*this); }
-    template <class T> void operator()(const char *name, T &x) {
-        self().member(name, x, wire::by_type());
-    }
-    template <class T, class F> void operator()(const char *name, T &x, F form) {
+    template <class T, class F = wire::by_type>
+    void operator()(const char *name, T &x, F form = {}) {
         if constexpr (ndr_opt<std::remove_const_t<T>>::value)
             self().member(name, x, wire::unique<F>{form});
         else
@@ -203,8 +202,7 @@ template <class T> void ndr_show(ndr_print &n, const char *name, const T &r) {
 template <class T> void wire::choice::push(ndr_push &n, int pass, const T &r) const {
     ndr_flags_guard flags(n.flags, ndr_record_flags<T>());
     if (pass & NDR_DO_SCALARS) {
-        if constexpr (!std::is_null_pointer_v<std::remove_const_t<decltype(T::ndr_level)>>)
-            push_level(n, T::ndr_level, level);
+        push_level(n, T::ndr_level, level);
         ndr_must(ndr_push_union_align(n, T::ndr_align));
         ndr_push_visitor v(n, NDR_DO_SCALARS);
         T::ndr(v, r, level);
@@ -218,8 +216,7 @@ template <class T> void wire::choice::push(ndr_push &n, int pass, const T &r) co
 template <class T> void wire::choice::pull(ndr_pull &n, int pass, T &r) const {
     ndr_flags_guard flags(n.flags, ndr_record_flags<T>());
     if (pass & NDR_DO_SCALARS) {
-        if constexpr (!std::is_null_pointer_v<std::remove_const_t<decltype(T::ndr_level)>>)
-            pull_level(n, T::ndr_level, level);
+        pull_level(n, T::ndr_level, level);
         ndr_must(ndr_pull_union_align(n, T::ndr_align));
         ndr_pull_visitor v(n, NDR_DO_SCALARS);
         T::ndr(v, r, level);

@@ -118,10 +118,9 @@ ndr_error_code ndr_pull_policy_handle(ndr_pull &ndr, int pass, policy_handle &ha
 }
 void ndr_print_policy_handle(ndr_print &ndr, const char *name, const policy_handle &handle) {
     ndr_print_struct(ndr, name, "policy_handle");
-    ndr.depth++;
+    ndr_depth_guard deeper(ndr);
     ndr_print_uint32(ndr, "handle_type", handle.handle_type);
     ndr_print_GUID(ndr, "uuid", handle.uuid);
-    ndr.depth--;
 }
 
 ndr_error_code ndr_push_file_id(ndr_push &ndr, int pass, const file_id &id) {
@@ -140,11 +139,10 @@ ndr_error_code ndr_pull_file_id(ndr_pull &ndr, int pass, file_id &id) {
 }
 void ndr_print_file_id(ndr_print &ndr, const char *name, const file_id &id) {
     ndr_print_struct(ndr, name, "file_id");
-    ndr.depth++;
+    ndr_depth_guard deeper(ndr);
     ndr_print_udlong(ndr, "devid", id.devid);
     ndr_print_udlong(ndr, "inode", id.inode);
     ndr_print_udlong(ndr, "extid", id.extid);
-    ndr.depth--;
 }
 
 ndr_error_code ndr_push_server_id(ndr_push &ndr, int pass, const server_id &id) {
@@ -155,7 +153,6 @@ ndr_error_code ndr_pull_server_id(ndr_pull &ndr, int pass, server_id &id) {
 }
 void ndr_print_server_id(ndr_print &ndr, const char *name, const server_id &id) {
     ndr_print_struct(ndr, name, "server_id");
-    ndr.depth++;
+    ndr_depth_guard deeper(ndr);
     ndr_print_uint32(ndr, "id", uint32_t(id.id));
-    ndr.depth--;
 }

@@ -1,6 +1,5 @@
 #include "ndr/ndr_print.h"
 #include "base/debug.h"
-#include "base/encode.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
 #include "base/util_str.h"
@@ -139,10 +138,9 @@ void ndr_print_array_uint8(ndr_print &ndr, const char *name, std::span<const uin
         return;
     }
     ndr_print_array(ndr, name, bytes.size());
-    ndr.depth++;
+    ndr_depth_guard deeper(ndr);
     for (size_t i = 0; i < bytes.size(); i++)
         ndr_print_uint8(ndr, format_string("[%zu]", i).c_str(), bytes[i]);
-    ndr.depth--;
 }
 
 void ndr_print_string(ndr_print &ndr, const char *name, const std::string *text) {
@@ -154,10 +152,9 @@ void ndr_print_string(ndr_print &ndr, const char *name, const std::string *text)
 
 void ndr_print_string_array(ndr_print &ndr, const char *name, const ndr_strings &texts) {
     ndr_print_array(ndr, name, texts.size());
-    ndr.depth++;
+    ndr_depth_guard deeper(ndr);
     for (size_t i = 0; i < texts.size(); i++)
         ndr_print_string(ndr, format_string("[%zu]", i).c_str(), texts[i]);
-    ndr.depth--;
 }
 
 void ndr_print_sockaddr_storage(ndr_print &ndr, const char *name, const sockaddr_storage &address) {

@@ -18,6 +18,12 @@ struct ndr_print {
     std::string text; // of the string sink
 };
 
+struct ndr_depth_guard { // the next level of indentation
+    ndr_print &n;
+    explicit ndr_depth_guard(ndr_print &ndr) : n(ndr) { n.depth++; }
+    ~ndr_depth_guard() { n.depth--; }
+};
+
 void ndr_print_debug_helper(ndr_print &ndr, const std::string &line);  // to the log, level 1
 void ndr_print_string_helper(ndr_print &ndr, const std::string &line); // to ndr.text
 void ndr_print_line(ndr_print &ndr, const char *format, ...) __attribute__((format(printf, 2, 3)));

@@ -1,5 +1,4 @@
 #include "ndr/ndr_subcontext.h"
-#include "base/bytes.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_print.h"
 #include <algorithm>
@@ -20,6 +19,14 @@ X(print)
 
 // ---- arrays
 
+static ndr_error_code check_stored(const ndr_pull &ndr, const char *what, uint32_t stored,
+                                   uint32_t expected) {
+    return stored == expected
+               ? NDR_ERR_SUCCESS
+               : ndr_pull_error(ndr, NDR_ERR_ARRAY_SIZE, "Bad array %s - got %u expected %u\n",
+                                what, stored, expected);
+}
+
 ndr_error_code ndr_pull_array_size(ndr_pull &ndr, const void *array) {
     uint32_t size;
     NDR_CHECK(ndr_pull_uint3264(ndr, NDR_DO_SCALARS, size));
@@ -29,11 +36,7 @@ uint32_t ndr_get_array_size(const ndr_pull &ndr, const void *array) {
     return ndr_token_peek(ndr.array_size_tokens, array);
 }
 ndr_error_code ndr_check_array_size(const ndr_pull &ndr, const void *array, uint32_t expected) {
-    uint32_t stored = ndr_get_array_size(ndr, array);
-    return stored == expected
-               ? NDR_ERR_SUCCESS
-               : ndr_pull_error(ndr, NDR_ERR_ARRAY_SIZE, "Bad array size - got %u expected %u\n",
-                                stored, expected);
+    return check_stored(ndr, "size", ndr_get_array_size(ndr, array), expected);
 }
 
 ndr_error_code ndr_pull_array_length(ndr_pull &ndr, const void *array) {
@@ -48,11 +51,7 @@ uint32_t ndr_get_array_length(const ndr_pull &ndr, const void *array) {
     return ndr_token_peek(ndr.array_length_tokens, array);
 }
 ndr_error_code ndr_check_array_length(const ndr_pull &ndr, const void *array, uint32_t expected) {
-    uint32_t stored = ndr_get_array_length(ndr, array);
-    return stored == expected
-               ? NDR_ERR_SUCCESS
-               : ndr_pull_error(ndr, NDR_ERR_ARRAY_SIZE, "Bad array length - got %u expected %u\n",
-                                stored, expected);
+    return check_stored(ndr, "length", ndr_get_array_length(ndr, array), expected);
 }
 
 // ---- sub-contexts

@@ -5,23 +5,23 @@ namespace wire {
 
 constexpr int scalars = NDR_DO_SCALARS;
 
-void push_level(ndr_push &n, enum level form, uint32_t level) {
-    if (form == level32)
+void push_level(ndr_push &n, level_width width, uint32_t level) {
+    if (width == level32)
         ndr_must(ndr_push_uint32(n, scalars, level));
-    else if (form == level16)
+    else if (width == level16)
         ndr_must(ndr_push_uint16(n, scalars, uint16_t(level)));
     else
         ndr_must(ndr_push_uint1632(n, scalars, uint16_t(level)));
 }
 
-void pull_level(ndr_pull &n, enum level form, uint32_t expected) {
+void pull_level(ndr_pull &n, level_width width, uint32_t expected) {
     uint32_t level;
     uint16_t narrow;
-    if (form == level32)
+    if (width == level32)
         ndr_must(ndr_pull_uint32(n, scalars, level));
     else {
-        ndr_must(form == level16 ? ndr_pull_uint16(n, scalars, narrow)
-                                 : ndr_pull_uint1632(n, scalars, narrow));
+        ndr_must(width == level16 ? ndr_pull_uint16(n, scalars, narrow)
+                                  : ndr_pull_uint1632(n, scalars, narrow));
         level = narrow;
     }
     if (level != expected)

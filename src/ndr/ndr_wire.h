@@ -10,7 +10,6 @@
 #include "ndr/ndr_subcontext.h"
 #include <memory>
 #include <optional>
-#include <utility>
 
 // Inside descriptions errors travel as this exception. It never leaves a function that gives a
 // code.
@@ -49,12 +48,6 @@ template <class T> void ndr_make(std::unique_ptr<T> &x) { x = std::make_unique<T
 template <class T> void ndr_put(ndr_push &n, int pass, const T &r);
 template <class T> void ndr_get(ndr_pull &n, int pass, T &r);
 template <class T> void ndr_show(ndr_print &n, const char *name, const T &r);
-
-struct ndr_depth_guard { // the next level of indentation
-    ndr_print &n;
-    explicit ndr_depth_guard(ndr_print &ndr) : n(ndr) { n.depth++; }
-    ~ndr_depth_guard() { n.depth--; }
-};
 
 // ---- the form that a type has by itself
 
@@ -375,10 +368,12 @@ template <class F = by_type> struct list {
     }
 };
 
-// How the level of a union travels.
-enum level { level16, level32, level1632 };
-void push_level(ndr_push &n, level form, uint32_t level);
-void pull_level(ndr_pull &n, level form, uint32_t expected);
+// How the level of a union travels; nullptr: it does not.
+enum level_width { level16, level32, level1632 };
+void push_level(ndr_push &n, level_width width, uint32_t level);
+void pull_level(ndr_pull &n, level_width width, uint32_t expected);
+inline void push_level(ndr_push &, std::nullptr_t, uint32_t) {}
+inline void pull_level(ndr_pull &, std::nullptr_t, uint32_t) {}
 
 struct choice {
     uint32_t level;

@@ -1,5 +1,4 @@
 #include "ndr/prs.h"
-#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"

@@ -48,16 +48,15 @@ security_descriptor se_create_child_secdesc(size_t &sd_size, const security_desc
         else if (ace.trustee == global_sid_Creator_Group)
             creator = group_sid;
 
-        if (!creator) {
-            inherit(ace.trustee, flags);
-        } else if (!container || (ace.flags & SEC_ACE_FLAG_NO_PROPAGATE_INHERIT)) {
+        if (creator && (!container || (ace.flags & SEC_ACE_FLAG_NO_PROPAGATE_INHERIT))) {
             inherit(*creator, flags);
-        } else if (flags & SEC_ACE_FLAG_CONTAINER_INHERIT) {
-            inherit(*creator, 0, "");
-            inherit(ace.trustee, flags | SEC_ACE_FLAG_INHERIT_ONLY); // for what is made below
-        } else {
-            inherit(ace.trustee, flags);
+            continue;
         }
+        if (creator && (flags & SEC_ACE_FLAG_CONTAINER_INHERIT)) {
+            inherit(*creator, 0, "");
+            flags |= SEC_ACE_FLAG_INHERIT_ONLY; // for what is made below
+        }
+        inherit(ace.trustee, flags);
     }
 
     std::optional<security_acl> dacl;

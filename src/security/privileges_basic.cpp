@@ -3,7 +3,6 @@
 #include "base/util_str.h"
 #include "ndr/lsa.h"
 #include "security/nt_token.h"
-#include <algorithm>
 
 static constexpr struct {
     SE_PRIV mask;

@@ -55,12 +55,12 @@ TEST(Token, SidsOfALogon) {
     netr_SamInfo3 info3;
     std::vector<dom_sid> sids;
     EXPECT_EQ(sid_array_from_info3(info3, sids, true, true), NT_STATUS_INVALID_PARAMETER);
-    info3.base.logondomainid = *dom_sid_parse_hmem("S-1-5-21-1-2-3");
+    info3.base.logondomainid = dom_sid_parse_hmem("S-1-5-21-1-2-3");
     info3.base.userid = 1000;
     info3.base.primarygroupid = 513;
     info3.base.groupids = {{513, 7}, {512, 7}};
-    info3.sids = {{*dom_sid_parse_hmem("S-1-18-1"), 7},
-                  {*dom_sid_parse_hmem("S-1-5-21-9"), SE_GROUP_RESOURCE | 7}};
+    info3.sids = {{dom_sid_parse_hmem("S-1-18-1"), 7},
+                  {dom_sid_parse_hmem("S-1-5-21-9"), SE_GROUP_RESOURCE | 7}};
     auto shown = [&](bool user, bool skip) {
         EXPECT_EQ(sid_array_from_info3(info3, sids, user, skip), NT_STATUS_OK);
         std::string text;

@@ -1,6 +1,5 @@
 #include "security/util_seaccess.h"
 #include "base/debug.h"
-#include "security/util_sid.h"
 
 void se_map_generic(uint32_t &access_mask, const generic_mapping &mapping) {
     uint32_t old_mask = access_mask;

@@ -3,7 +3,6 @@
 // lists.
 #include "base/data_blob.h"
 #include "base/dom_sid.h"
-#include <string>
 #include <vector>
 
 namespace sid_detail {
