@@ -2,7 +2,6 @@
 #include "base/converters.h"
 #include "base/debug.h"
 #include "base/fault.h"
-#include "base/util_str.h"
 #include "base/util_unistr.h"
 #include <algorithm>
 #include <bit>
@@ -18,21 +17,13 @@ namespace {
 
 constexpr int NUM_CHARSETS = CHARSET_UNNAMED + 1;
 
-struct converter {
-    std::string from, to; // as asked for, also when ASCII had to stand in
-    smb_iconv_t handle;   // null until the first use when a side is that of the locale
-};
-
 constinit struct {
-    converter table[NUM_CHARSETS][NUM_CHARSETS];
-    bool initialised = false;
+    std::string names[NUM_CHARSETS] = {"UTF-16LE", "UTF-8",    "LOCALE", "CP850",
+                                       "UTF8",     "UTF-16BE", "ASCII"};
+    smb_iconv_t converters[NUM_CHARSETS][NUM_CHARSETS]; // from, to; null until the first use
     bool silent = false;
     unsigned generation = 0;
 } state;
-
-constinit struct charset_settings {
-    std::string unix_name = "UTF-8", display = "LOCALE", dos = "CP850";
-} settings;
 
 bool is_utf16(charset_t charset) {
     return charset == CHARSET_UTF16LE || charset == CHARSET_UTF16BE;
@@ -54,8 +45,8 @@ std::string locale_codeset() {
     return codeset;
 }
 
-smb_iconv_t open_converter(charset_t from, charset_t to, std::string from_name,
-                           std::string to_name) {
+smb_iconv_t open_converter(charset_t from, charset_t to) {
+    std::string from_name = charset_name(from), to_name = charset_name(to);
     if (smb_iconv_t opened = smb_iconv_open(to_name, from_name))
         return opened;
     DEBUG(0, "init_iconv: Conversion from %s to %s not supported\n", from_name.c_str(),
@@ -72,36 +63,24 @@ smb_iconv_t open_converter(charset_t from, charset_t to, std::string from_name,
     smb_panic("init_iconv: conv_handle initialization failed");
 }
 
-// The charset of the locale is asked for late: the C library reads a dozen files for it, and most
-// texts for the display are ASCII.
-constexpr std::string_view locale_name = "LOCALE";
-
-std::string configured_name(charset_t charset) {
-    auto named = [](const std::string &name) { return name.empty() ? "ASCII" : name; };
-    switch (charset) {
-    case CHARSET_UTF16LE:
-        return "UTF-16LE";
-    case CHARSET_UNIX:
-        return named(settings.unix_name);
-    case CHARSET_DISPLAY:
-        return named(settings.display);
-    case CHARSET_DOS:
-        return named(settings.dos);
-    case CHARSET_UTF8:
-        return "UTF8";
-    case CHARSET_UTF16BE:
-        return "UTF-16BE";
-    default:
-        return "ASCII";
-    }
+smb_iconv_s &handle(charset_t from, charset_t to) {
+    smb_iconv_t &opened = state.converters[from][to];
+    if (!opened)
+        opened = open_converter(from, to);
+    return *opened;
 }
 
-smb_iconv_s &handle(charset_t from, charset_t to) {
-    lazy_initialize_conv();
-    smb_iconv_t &opened = state.table[from][to].handle;
-    if (!opened)
-        opened = open_converter(from, to, charset_name(from), charset_name(to));
-    return *opened;
+void rename_charset(charset_t charset, std::string_view name) {
+    if (name.empty())
+        name = "ASCII";
+    if (state.names[charset] == name)
+        return;
+    state.names[charset] = name;
+    for (int other = 0; other < NUM_CHARSETS; other++) {
+        state.converters[charset][other].reset();
+        state.converters[other][charset].reset();
+    }
+    state.generation++;
 }
 
 size_t ascii_prefix(const char *s, size_t n) {
@@ -260,53 +239,23 @@ size_t change_case_into(std::string_view text, bool (*change)(std::u16string &),
 } // namespace
 
 void set_charsets(std::string_view unix_name, std::string_view display, std::string_view dos) {
-    settings = {std::string(unix_name), std::string(display), std::string(dos)};
-    lazy_initialize_conv();
-    init_iconv();
+    rename_charset(CHARSET_UNIX, unix_name);
+    rename_charset(CHARSET_DISPLAY, display);
+    rename_charset(CHARSET_DOS, dos);
 }
 
 std::string charset_name(charset_t charset) {
-    const std::string name = configured_name(charset);
-    return name == locale_name ? locale_codeset() : name;
-}
-
-void lazy_initialize_conv() {
-    if (state.initialised)
-        return;
-    state.initialised = true; // first: what follows may convert
-    init_iconv();
-}
-
-void init_iconv() {
-    std::string names[NUM_CHARSETS];
-    for (int id = 0; id < NUM_CHARSETS; id++)
-        names[id] = configured_name(charset_t(id));
-    bool reloaded = false;
-    for (int from = 0; from < NUM_CHARSETS; from++)
-        for (int to = 0; to < NUM_CHARSETS; to++) {
-            converter &entry = state.table[from][to];
-            if (entry.from == names[from] && entry.to == names[to])
-                continue;
-            entry = {names[from], names[to], nullptr};
-            if (names[from] != locale_name && names[to] != locale_name)
-                entry.handle =
-                    open_converter(charset_t(from), charset_t(to), names[from], names[to]);
-            reloaded = true;
-        }
-    state.generation += reloaded;
+    const std::string &name = state.names[charset];
+    return name == "LOCALE" ? locale_codeset() : name;
 }
 
 void gfree_charcnv() {
-    for (auto &row : state.table)
-        for (converter &entry : row)
-            entry = {};
-    state.initialised = false;
+    for (auto &row : state.converters)
+        for (smb_iconv_t &converter : row)
+            converter.reset();
 }
 
-unsigned charset_generation() {
-    lazy_initialize_conv();
-    return state.generation;
-}
+unsigned charset_generation() { return state.generation; }
 
 silent_conversions::silent_conversions() : before_(state.silent) { state.silent = true; }
 silent_conversions::~silent_conversions() { state.silent = before_; }

@@ -2,7 +2,7 @@
 // Conversion between the character sets of the suite. Its own text is in the unix charset.
 //
 // A character that the target lacks, or an undecodable byte, becomes one '_' when allow_bad is set;
-// without it the conversion fails. The first use initialises everything.
+// without it the conversion fails. Every converter is opened at its first use.
 #include "base/data_blob.h"
 #include "base/secret.h"
 #include <cstddef>
@@ -23,9 +23,9 @@ enum charset_t {
 // Before the first call: "UTF-8", "LOCALE" (the codeset of the environment) and "CP850".
 void set_charsets(std::string_view unix_name, std::string_view display, std::string_view dos);
 std::string charset_name(charset_t charset);
-void lazy_initialize_conv();
-void init_iconv(); // reopens the converters whose names changed
 void gfree_charcnv();
+inline void lazy_initialize_conv() {} // nothing is left to do for these two
+inline void init_iconv() {}
 constexpr char lp_failed_convert_char() { return '_'; }
 
 // Converts into a buffer of the caller and gives the bytes written, or size_t(-1). A text that does
@@ -78,5 +78,5 @@ class silent_conversions {
     bool before_;
 };
 
-// Rises whenever a converter was reopened, so that what was derived from one can be made anew.
+// Rises whenever a charset changed, so that what was derived from it can be made anew.
 unsigned charset_generation();

@@ -9,19 +9,20 @@
 
 // In all tables the first matching row wins, so their order is part of the answer.
 
-// A code with its name or its message.
-template <class CODE> struct named_code {
-    const char *name;
+// A code with its name or its message. The text lies in the row: pointers would have to be
+// relocated at every start of the program.
+template <class CODE, size_t SIZE> struct named_code {
+    char name[SIZE];
     CODE code;
 };
 
-static const named_code<NTSTATUS> nt_errs[] = {
+static const named_code<NTSTATUS, 44> nt_errs[] = {
 #define X(name, code) {#name, name},
 #include "base/nt_names.inc"
 #undef X
 };
 
-static const named_code<WERROR> dos_errs[] = {
+static const named_code<WERROR, 40> dos_errs[] = {
 #define X(name, code) {#name, name},
 #define AGAIN(name, code) {#name, name},
 #include "base/werr_names.inc"
@@ -29,7 +30,7 @@ static const named_code<WERROR> dos_errs[] = {
 #undef AGAIN
 };
 
-static const named_code<NTSTATUS> nt_err_desc[] = {
+static const named_code<NTSTATUS, 40> nt_err_desc[] = {
     {"Success", NT_STATUS_OK},
     {"Undetermined error", NT_STATUS_UNSUCCESSFUL},
     {"Access denied", NT_STATUS_ACCESS_DENIED},
@@ -123,7 +124,7 @@ static const named_code<NTSTATUS> nt_err_desc[] = {
     {"No more files", STATUS_NO_MORE_FILES},
 };
 
-static const named_code<WERROR> dos_err_strs[] = {
+static const named_code<WERROR, 72> dos_err_strs[] = {
     {"Success", WERR_OK},
     {"Access is denied", WERR_ACCESS_DENIED},
     {"Invalid parameter", WERR_INVALID_PARAM},
@@ -154,7 +155,7 @@ static const named_code<WERROR> dos_err_strs[] = {
     {"The current password is incorrect", WERR_WRONG_PASSWORD},
 };
 
-static const named_code<uint32_t> dcerpc_faults[] = {
+static const named_code<uint32_t, 32> dcerpc_faults[] = {
     {"DCERPC_FAULT_OP_RNG_ERROR", 0x1C010002},
     {"DCERPC_FAULT_UNK_IF", 0x1C010003},
     {"DCERPC_FAULT_NDR", 0x6F7},
@@ -316,8 +317,8 @@ static const NTSTATUS nsbc_errors[] = {
 };
 
 // The name of a code, or null.
-template <class CODE, size_t N>
-static const char *find_name(const named_code<CODE> (&rows)[N], CODE code) {
+template <class CODE, size_t SIZE, size_t N>
+static const char *find_name(const named_code<CODE, SIZE> (&rows)[N], CODE code) {
     for (const auto &row : rows)
         if (row.code == code)
             return row.name;

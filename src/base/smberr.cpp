@@ -6,149 +6,137 @@
 #include "base/debug.h"
 #include "base/smberr_map.h"
 
-struct err_code {
-    const char *name;
-    uint16_t code;
-    const char *message;
+// Texts lie in the rows, since pointers would have to be relocated at every start of the program.
+static const struct err_class {
+    uint8_t cls;
+    char name[8];
+} err_classes[] = {
+    {0, "SUCCESS"},    {ERRDOS, "ERRDOS"}, {ERRSRV, "ERRSRV"}, {ERRHRD, "ERRHRD"}, {4, "ERRXOS"},
+    {0xE1, "ERRRMX1"}, {0xE2, "ERRRMX2"},  {0xE3, "ERRRMX3"},  {0xFF, "ERRCMD"},
 };
 
-static const err_code dos_msgs[] = {
-    {"ERRbadfunc", 1, "Invalid function."},
-    {"ERRbadfile", 2, "File not found."},
-    {"ERRbadpath", 3, "Directory invalid."},
-    {"ERRnofids", 4, "No file descriptors available"},
-    {"ERRnoaccess", 5, "Access denied."},
-    {"ERRbadfid", 6, "Invalid file handle."},
-    {"ERRbadmcb", 7, "Memory control blocks destroyed."},
-    {"ERRnomem", 8, "Insufficient server memory to perform the requested function."},
-    {"ERRbadmem", 9, "Invalid memory block address."},
-    {"ERRbadenv", 10, "Invalid environment."},
-    {"ERRbadformat", 11, "Invalid format."},
-    {"ERRbadaccess", 12, "Invalid open mode."},
-    {"ERRbaddata", 13, "Invalid data."},
-    {"ERRres", 14, "reserved."},
-    {"ERRbaddrive", 15, "Invalid drive specified."},
-    {"ERRremcd", 16,
+static const struct err_code {
+    uint8_t cls;
+    uint16_t code;
+    char name[16];
+    char message[176];
+} err_codes[] = {
+    {ERRDOS, 1, "ERRbadfunc", "Invalid function."},
+    {ERRDOS, 2, "ERRbadfile", "File not found."},
+    {ERRDOS, 3, "ERRbadpath", "Directory invalid."},
+    {ERRDOS, 4, "ERRnofids", "No file descriptors available"},
+    {ERRDOS, 5, "ERRnoaccess", "Access denied."},
+    {ERRDOS, 6, "ERRbadfid", "Invalid file handle."},
+    {ERRDOS, 7, "ERRbadmcb", "Memory control blocks destroyed."},
+    {ERRDOS, 8, "ERRnomem", "Insufficient server memory to perform the requested function."},
+    {ERRDOS, 9, "ERRbadmem", "Invalid memory block address."},
+    {ERRDOS, 10, "ERRbadenv", "Invalid environment."},
+    {ERRDOS, 11, "ERRbadformat", "Invalid format."},
+    {ERRDOS, 12, "ERRbadaccess", "Invalid open mode."},
+    {ERRDOS, 13, "ERRbaddata", "Invalid data."},
+    {ERRDOS, 14, "ERRres", "reserved."},
+    {ERRDOS, 15, "ERRbaddrive", "Invalid drive specified."},
+    {ERRDOS, 16, "ERRremcd",
      "A Delete Directory request attempted  to  remove  the  server's  current directory."},
-    {"ERRdiffdevice", 17, "Not same device."},
-    {"ERRnofiles", 18,
+    {ERRDOS, 17, "ERRdiffdevice", "Not same device."},
+    {ERRDOS, 18, "ERRnofiles",
      "A File Search command can find no more files matching the specified criteria."},
-    {"ERRbadshare", 32,
+    {ERRDOS, 32, "ERRbadshare",
      "The sharing mode specified for an Open conflicts with existing  FIDs  on the file."},
-    {"ERRlock", 33,
+    {ERRDOS, 33, "ERRlock",
      "A Lock request conflicted with an existing lock or specified an  invalid mode,  or an Unlock "
      "requested attempted to remove a lock held by another process."},
-    {"ERRunsup", 50, "The operation is unsupported"},
-    {"ERRnosuchshare", 67, "You specified an invalid share name"},
-    {"ERRfilexists", 80,
+    {ERRDOS, 50, "ERRunsup", "The operation is unsupported"},
+    {ERRDOS, 67, "ERRnosuchshare", "You specified an invalid share name"},
+    {ERRDOS, 80, "ERRfilexists",
      "The file named in a Create Directory, Make  New  File  or  Link  request already exists."},
-    {"ERRinvalidname", 123, "Invalid name"},
-    {"ERRbadpipe", 230, "Pipe invalid."},
-    {"ERRpipebusy", 231, "All instances of the requested pipe are busy."},
-    {"ERRpipeclosing", 232, "Pipe close in progress."},
-    {"ERRnotconnected", 233, "No process on other end of pipe."},
-    {"ERRmoredata", 234, "There is more data to be returned."},
-    {"ERRinvgroup", 2455, "Invalid workgroup (try the -W option)"},
-    {"ERRlogonfailure", 1326, "Logon failure"},
-    {"ERRdiskfull", 39, "Disk full"},
-    {"ERRgeneral", 31, "General failure"},
-    {"ERRbaddirectory", 267, "Bad directory name"},
-    {"ERRunknownlevel", 124, "Unknown info level"},
-};
-
-static const err_code server_msgs[] = {
-    {"ERRerror", 1, "Non-specific error code."},
-    {"ERRbadpw", 2,
+    {ERRDOS, 123, "ERRinvalidname", "Invalid name"},
+    {ERRDOS, 230, "ERRbadpipe", "Pipe invalid."},
+    {ERRDOS, 231, "ERRpipebusy", "All instances of the requested pipe are busy."},
+    {ERRDOS, 232, "ERRpipeclosing", "Pipe close in progress."},
+    {ERRDOS, 233, "ERRnotconnected", "No process on other end of pipe."},
+    {ERRDOS, 234, "ERRmoredata", "There is more data to be returned."},
+    {ERRDOS, 2455, "ERRinvgroup", "Invalid workgroup (try the -W option)"},
+    {ERRDOS, 1326, "ERRlogonfailure", "Logon failure"},
+    {ERRDOS, 39, "ERRdiskfull", "Disk full"},
+    {ERRDOS, 31, "ERRgeneral", "General failure"},
+    {ERRDOS, 267, "ERRbaddirectory", "Bad directory name"},
+    {ERRDOS, 124, "ERRunknownlevel", "Unknown info level"},
+    {ERRSRV, 1, "ERRerror", "Non-specific error code."},
+    {ERRSRV, 2, "ERRbadpw",
      "Bad password - name/password pair in a Tree Connect or Session Setup are invalid."},
-    {"ERRbadtype", 3, "reserved."},
-    {"ERRaccess", 4,
+    {ERRSRV, 3, "ERRbadtype", "reserved."},
+    {ERRSRV, 4, "ERRaccess",
      "The requester does not have  the  necessary  access  rights  within  the specified  context "
      "for the requested function. The context is defined by the TID or the UID."},
-    {"ERRinvnid", 5, "The tree ID (TID) specified in a command was invalid."},
-    {"ERRinvnetname", 6, "Invalid network name in tree connect."},
-    {"ERRinvdevice", 7,
+    {ERRSRV, 5, "ERRinvnid", "The tree ID (TID) specified in a command was invalid."},
+    {ERRSRV, 6, "ERRinvnetname", "Invalid network name in tree connect."},
+    {ERRSRV, 7, "ERRinvdevice",
      "Invalid device - printer request made to non-printer connection or  non-printer request made "
      "to printer connection."},
-    {"ERRqfull", 49, "Print queue full (files) -- returned by open print file."},
-    {"ERRqtoobig", 50, "Print queue full -- no space."},
-    {"ERRqeof", 51, "EOF on print queue dump."},
-    {"ERRinvpfid", 52, "Invalid print file FID."},
-    {"ERRsmbcmd", 64, "The server did not recognize the command received."},
-    {"ERRsrverror", 65, "The server encountered an internal error, e.g., system file unavailable."},
-    {"ERRfilespecs", 67,
+    {ERRSRV, 49, "ERRqfull", "Print queue full (files) -- returned by open print file."},
+    {ERRSRV, 50, "ERRqtoobig", "Print queue full -- no space."},
+    {ERRSRV, 51, "ERRqeof", "EOF on print queue dump."},
+    {ERRSRV, 52, "ERRinvpfid", "Invalid print file FID."},
+    {ERRSRV, 64, "ERRsmbcmd", "The server did not recognize the command received."},
+    {ERRSRV, 65, "ERRsrverror",
+     "The server encountered an internal error, e.g., system file unavailable."},
+    {ERRSRV, 67, "ERRfilespecs",
      "The file handle (FID) and pathname parameters contained an invalid  combination of values."},
-    {"ERRreserved", 68, "reserved."},
-    {"ERRbadpermits", 69,
+    {ERRSRV, 68, "ERRreserved", "reserved."},
+    {ERRSRV, 69, "ERRbadpermits",
      "The access permissions specified for a file or directory are not a valid combination.  The "
      "server cannot set the requested attribute."},
-    {"ERRreserved", 70, "reserved."},
-    {"ERRsetattrmode", 71, "The attribute mode in the Set File Attribute request is invalid."},
-    {"ERRpaused", 81, "Server is paused."},
-    {"ERRmsgoff", 82, "Not receiving messages."},
-    {"ERRnoroom", 83, "No room to buffer message."},
-    {"ERRrmuns", 87, "Too many remote user names."},
-    {"ERRtimeout", 88, "Operation timed out."},
-    {"ERRnoresource", 89, "No resources currently available for request."},
-    {"ERRtoomanyuids", 90, "Too many UIDs active on this session."},
-    {"ERRbaduid", 91, "The UID is not known as a valid ID on this session."},
-    {"ERRusempx", 250, "Temp unable to support Raw, use MPX mode."},
-    {"ERRusestd", 251, "Temp unable to support Raw, use standard read/write."},
-    {"ERRcontmpx", 252, "Continue in MPX mode."},
-    {"ERRreserved", 253, "reserved."},
-    {"ERRreserved", 254, "reserved."},
-    {"ERRnosupport", 65535, "Function not supported."},
-};
-
-static const err_code hard_msgs[] = {
-    {"ERRnowrite", 19, "Attempt to write on write-protected diskette."},
-    {"ERRbadunit", 20, "Unknown unit."},
-    {"ERRnotready", 21, "Drive not ready."},
-    {"ERRbadcmd", 22, "Unknown command."},
-    {"ERRdata", 23, "Data error (CRC)."},
-    {"ERRbadreq", 24, "Bad request structure length."},
-    {"ERRseek", 25, "Seek error."},
-    {"ERRbadmedia", 26, "Unknown media type."},
-    {"ERRbadsector", 27, "Sector not found."},
-    {"ERRnopaper", 28, "Printer out of paper."},
-    {"ERRwrite", 29, "Write fault."},
-    {"ERRread", 30, "Read fault."},
-    {"ERRgeneral", 31, "General failure."},
-    {"ERRbadshare", 32, "An open conflicts with an existing open."},
-    {"ERRlock", 33,
+    {ERRSRV, 70, "ERRreserved", "reserved."},
+    {ERRSRV, 71, "ERRsetattrmode",
+     "The attribute mode in the Set File Attribute request is invalid."},
+    {ERRSRV, 81, "ERRpaused", "Server is paused."},
+    {ERRSRV, 82, "ERRmsgoff", "Not receiving messages."},
+    {ERRSRV, 83, "ERRnoroom", "No room to buffer message."},
+    {ERRSRV, 87, "ERRrmuns", "Too many remote user names."},
+    {ERRSRV, 88, "ERRtimeout", "Operation timed out."},
+    {ERRSRV, 89, "ERRnoresource", "No resources currently available for request."},
+    {ERRSRV, 90, "ERRtoomanyuids", "Too many UIDs active on this session."},
+    {ERRSRV, 91, "ERRbaduid", "The UID is not known as a valid ID on this session."},
+    {ERRSRV, 250, "ERRusempx", "Temp unable to support Raw, use MPX mode."},
+    {ERRSRV, 251, "ERRusestd", "Temp unable to support Raw, use standard read/write."},
+    {ERRSRV, 252, "ERRcontmpx", "Continue in MPX mode."},
+    {ERRSRV, 253, "ERRreserved", "reserved."},
+    {ERRSRV, 254, "ERRreserved", "reserved."},
+    {ERRSRV, 65535, "ERRnosupport", "Function not supported."},
+    {ERRHRD, 19, "ERRnowrite", "Attempt to write on write-protected diskette."},
+    {ERRHRD, 20, "ERRbadunit", "Unknown unit."},
+    {ERRHRD, 21, "ERRnotready", "Drive not ready."},
+    {ERRHRD, 22, "ERRbadcmd", "Unknown command."},
+    {ERRHRD, 23, "ERRdata", "Data error (CRC)."},
+    {ERRHRD, 24, "ERRbadreq", "Bad request structure length."},
+    {ERRHRD, 25, "ERRseek", "Seek error."},
+    {ERRHRD, 26, "ERRbadmedia", "Unknown media type."},
+    {ERRHRD, 27, "ERRbadsector", "Sector not found."},
+    {ERRHRD, 28, "ERRnopaper", "Printer out of paper."},
+    {ERRHRD, 29, "ERRwrite", "Write fault."},
+    {ERRHRD, 30, "ERRread", "Read fault."},
+    {ERRHRD, 31, "ERRgeneral", "General failure."},
+    {ERRHRD, 32, "ERRbadshare", "An open conflicts with an existing open."},
+    {ERRHRD, 33, "ERRlock",
      "A Lock request conflicted with an existing lock or specified an invalid mode, or an Unlock "
      "requested attempted to remove a lock held by another process."},
-    {"ERRwrongdisk", 34, "The wrong disk was found in a drive."},
-    {"ERRFCBUnavail", 35, "No FCBs are available to process request."},
-    {"ERRsharebufexc", 36, "A sharing buffer has been exceeded."},
-};
-
-static const struct err_class {
-    uint8_t code;
-    const char *name;
-    std::span<const err_code> codes;
-} err_classes[] = {
-    {0, "SUCCESS", {}},
-    {ERRDOS, "ERRDOS", dos_msgs},
-    {ERRSRV, "ERRSRV", server_msgs},
-    {ERRHRD, "ERRHRD", hard_msgs},
-    {4, "ERRXOS", {}},
-    {0xE1, "ERRRMX1", {}},
-    {0xE2, "ERRRMX2", {}},
-    {0xE3, "ERRRMX3", {}},
-    {0xFF, "ERRCMD", {}},
+    {ERRHRD, 34, "ERRwrongdisk", "The wrong disk was found in a drive."},
+    {ERRHRD, 35, "ERRFCBUnavail", "No FCBs are available to process request."},
+    {ERRHRD, 36, "ERRsharebufexc", "A sharing buffer has been exceeded."},
 };
 
 static const err_class *find_class(uint8_t cls) {
-    for (const auto &c : err_classes)
-        if (c.code == cls)
-            return &c;
+    for (const auto &row : err_classes)
+        if (row.cls == cls)
+            return &row;
     return nullptr;
 }
 
-static const err_code *find_code(const err_class &cls, uint16_t code) {
-    for (const auto &c : cls.codes)
-        if (c.code == code)
-            return &c;
+static const err_code *find_code(uint8_t cls, uint16_t code) {
+    for (const auto &row : err_codes)
+        if (row.cls == cls && row.code == code)
+            return &row;
     return nullptr;
 }
 
@@ -162,7 +150,7 @@ std::string smb_dos_err_name(uint8_t cls, uint16_t code) {
     if (!c)
         return "Error: Unknown error class (" + std::to_string(cls) + "," + std::to_string(code) +
                ")";
-    const err_code *e = find_code(*c, code);
+    const err_code *e = find_code(cls, code);
     return e ? e->name : std::to_string(code);
 }
 
@@ -176,7 +164,7 @@ std::string smb_dos_errstr(std::span<const uint8_t> packet) {
     const err_class *c = find_class(cls);
     if (!c)
         return "Error: Unknown error (" + std::to_string(cls) + "," + std::to_string(code) + ")";
-    const err_code *e = find_code(*c, code);
+    const err_code *e = find_code(cls, code);
     std::string text = std::string(c->name) + " - " + (e ? e->name : std::to_string(code));
     if (e && debug_level[0] > 0)
         text += " (" + std::string(e->message) + ")";

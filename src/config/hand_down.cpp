@@ -9,8 +9,6 @@
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
 
-#include <array>
-
 void lp_hand_down() {
     debug_settings logging;
     logging.loaded = lp_loaded();
@@ -31,16 +29,10 @@ void lp_hand_down() {
     fault_configure(std::move(panic));
 
     set_charset_module_loader(smb_probe_module);
-    // Rebuilding the converters takes its time, and this runs for every global parameter.
-    static std::array<std::string, 3> charsets;
     const global_values &globals = lp().globals;
-    std::array wanted = {globals.get<std::string>("unix charset"),
-                         globals.get<std::string>("display charset"),
-                         globals.get<std::string>("dos charset")};
-    if (wanted != charsets) {
-        charsets = wanted;
-        set_charsets(charsets[0], charsets[1], charsets[2]);
-    }
+    set_charsets(globals.get<std::string>("unix charset"),
+                 globals.get<std::string>("display charset"),
+                 globals.get<std::string>("dos charset"));
 
     time_configure(globals.get<int>("time offset"));
     interfaces_configure(lp_interfaces());

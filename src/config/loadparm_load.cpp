@@ -380,7 +380,6 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
     if (lp_is_in_client() && lp_wins_support())
         lp_do_parameter(GLOBAL_SECTION, "wins server", "127.0.0.1");
     lp_hand_down();
-    init_iconv();
     loader.allow_include_registry = true;
     return result;
 }
