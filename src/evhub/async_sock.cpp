@@ -34,19 +34,24 @@ void iov_advance(std::span<iovec> &vector, size_t n) {
     }
 }
 
-// ---- one send, one recv
-
-struct async_send_state {
-    ssize_t sent;
+// For requests that tell how many bytes they moved.
+struct async_count_state {
+    ssize_t count;
 };
 
-static evhub_task async_send_op(evhub_req *, evhub_context *, async_send_state &state, int fd,
+static ssize_t count_recv(evhub_req *req, int &perrno) {
+    return evhub_req_is_unix_error(req, perrno) ? -1 : evhub_req_data<async_count_state>(req).count;
+}
+
+// ---- one send, one recv
+
+static evhub_task async_send_op(evhub_req *, evhub_context *, async_count_state &state, int fd,
                                 const void *buffer, size_t length, int flags) {
     do {
         co_await evhub_ready(fd, EVHUB_FD_WRITE);
-        state.sent = send(fd, buffer, length, flags | MSG_DONTWAIT | MSG_NOSIGNAL);
-    } while (again(state.sent));
-    co_return state.sent == -1 ? errno : 0;
+        state.count = send(fd, buffer, length, flags | MSG_DONTWAIT | MSG_NOSIGNAL);
+    } while (again(state.count));
+    co_return state.count == -1 ? errno : 0;
 }
 
 evhub_req *async_send_send(HMEM_CTX *ctx, evhub_context *ev, int fd, const void *buffer,
@@ -54,21 +59,15 @@ evhub_req *async_send_send(HMEM_CTX *ctx, evhub_context *ev, int fd, const void 
     return evhub_run(ctx, ev, async_send_op, fd, buffer, length, flags);
 }
 
-ssize_t async_send_recv(evhub_req *req, int &perrno) {
-    return evhub_req_is_unix_error(req, perrno) ? -1 : evhub_req_data<async_send_state>(req).sent;
-}
+ssize_t async_send_recv(evhub_req *req, int &perrno) { return count_recv(req, perrno); }
 
-struct async_recv_state {
-    ssize_t received;
-};
-
-static evhub_task async_recv_op(evhub_req *, evhub_context *, async_recv_state &state, int fd,
+static evhub_task async_recv_op(evhub_req *, evhub_context *, async_count_state &state, int fd,
                                 void *buffer, size_t length, int flags) {
     do {
         co_await evhub_ready(fd, EVHUB_FD_READ);
-        state.received = recv(fd, buffer, length, flags | MSG_DONTWAIT);
-    } while (again(state.received));
-    co_return state.received > 0 ? 0 : state.received == 0 ? EPIPE : errno;
+        state.count = recv(fd, buffer, length, flags | MSG_DONTWAIT);
+    } while (again(state.count));
+    co_return state.count > 0 ? 0 : state.count == 0 ? EPIPE : errno;
 }
 
 evhub_req *async_recv_send(HMEM_CTX *ctx, evhub_context *ev, int fd, void *buffer, size_t length,
@@ -76,10 +75,7 @@ evhub_req *async_recv_send(HMEM_CTX *ctx, evhub_context *ev, int fd, void *buffe
     return evhub_run(ctx, ev, async_recv_op, fd, buffer, length, flags);
 }
 
-ssize_t async_recv_recv(evhub_req *req, int &perrno) {
-    return evhub_req_is_unix_error(req, perrno) ? -1
-                                                : evhub_req_data<async_recv_state>(req).received;
-}
+ssize_t async_recv_recv(evhub_req *req, int &perrno) { return count_recv(req, perrno); }
 
 // ---- connect
 
@@ -133,12 +129,8 @@ int async_connect_recv(evhub_req *req, int &perrno) {
 
 // ---- vectors
 
-struct writev_state {
-    size_t written;
-};
-
-static evhub_task writev_op(evhub_req *, evhub_context *, writev_state &state, evhub_queue *queue,
-                            int fd, uint16_t flags, std::vector<iovec> vector) {
+static evhub_task writev_op(evhub_req *, evhub_context *, async_count_state &state,
+                            evhub_queue *queue, int fd, uint16_t flags, std::vector<iovec> vector) {
     std::span<iovec> left = vector;
     if (queue)
         co_await evhub_turn(queue);
@@ -151,7 +143,7 @@ static evhub_task writev_op(evhub_req *, evhub_context *, writev_state &state, e
             continue;
         if (written <= 0)
             co_return written == 0 ? EPIPE : errno;
-        state.written += size_t(written);
+        state.count += written;
         iov_advance(left, size_t(written));
         if (left.empty())
             co_return 0;
@@ -165,11 +157,7 @@ evhub_req *writev_send(HMEM_CTX *ctx, evhub_context *ev, evhub_queue *queue, int
                      std::vector<iovec>(vector.begin(), vector.end()));
 }
 
-ssize_t writev_recv(evhub_req *req, int &perrno) {
-    return evhub_req_is_unix_error(req, perrno)
-               ? -1
-               : ssize_t(evhub_req_data<writev_state>(req).written);
-}
+ssize_t writev_recv(evhub_req *req, int &perrno) { return count_recv(req, perrno); }
 
 // ---- packets
 

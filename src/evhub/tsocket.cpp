@@ -97,17 +97,17 @@ ssize_t tdgram_recvfrom_recv(evhub_req *req, int &perrno, HMEM_CTX *ctx, DATA_BL
     return length;
 }
 
-struct tdgram_sendto_state {
-    direction sending;
+struct transfer_state {
+    direction claimed;
     ssize_t count = -1;
 };
 
-static evhub_task tdgram_sendto_op(evhub_req *req, evhub_context *ev, tdgram_sendto_state &state,
+static evhub_task tdgram_sendto_op(evhub_req *req, evhub_context *ev, transfer_state &state,
                                    tdgram_context *dgram, std::span<const uint8_t> data,
                                    const tsocket_address *destination) {
     if (data.empty())
         co_return EINVAL;
-    if (!state.sending.take(dgram->sending, req))
+    if (!state.claimed.take(dgram->sending, req))
         co_return EBUSY;
     evhub_child sub = dgram->sendto_send(req, ev, data, destination);
     co_await sub;
@@ -122,15 +122,10 @@ evhub_req *tdgram_sendto_send(HMEM_CTX *ctx, evhub_context *ev, tdgram_context *
 }
 
 ssize_t tdgram_sendto_recv(evhub_req *req, int &perrno) {
-    return tsocket_count_recv<tdgram_sendto_state>(req, perrno);
+    return tsocket_count_recv<transfer_state>(req, perrno);
 }
 
 // ---- streams
-
-struct tstream_vector_state {
-    direction claimed;
-    ssize_t count = -1;
-};
 
 using vector_send = evhub_req *(tstream_context::*)(HMEM_CTX *, evhub_context *,
                                                     std::vector<iovec>);
@@ -145,7 +140,7 @@ static int check_vector(const std::vector<iovec> &vector) {
     return total == 0 ? EINVAL : 0;
 }
 
-static evhub_task tstream_vector_op(evhub_req *req, evhub_context *ev, tstream_vector_state &state,
+static evhub_task tstream_vector_op(evhub_req *req, evhub_context *ev, transfer_state &state,
                                     tstream_context *stream, evhub_req **slot,
                                     std::vector<iovec> vector, vector_send send, vector_recv recv) {
     if (const int wrong = check_vector(vector))
@@ -169,7 +164,7 @@ evhub_req *tstream_readv_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context 
 }
 
 ssize_t tstream_readv_recv(evhub_req *req, int &perrno) {
-    return tsocket_count_recv<tstream_vector_state>(req, perrno);
+    return tsocket_count_recv<transfer_state>(req, perrno);
 }
 
 evhub_req *tstream_writev_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context *stream,
@@ -180,7 +175,7 @@ evhub_req *tstream_writev_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context
 }
 
 ssize_t tstream_writev_recv(evhub_req *req, int &perrno) {
-    return tsocket_count_recv<tstream_vector_state>(req, perrno);
+    return tsocket_count_recv<transfer_state>(req, perrno);
 }
 
 // ---- disconnecting, which never waits

@@ -47,6 +47,12 @@ int interpret_string_addr_internal(addrinfo *&results, const std::string &text, 
     return error;
 }
 
+static const addrinfo *first_ipv4(const addrinfo *results) {
+    while (results && results->ai_family != AF_INET)
+        results = results->ai_next;
+    return results;
+}
+
 static bool interpret(sockaddr_storage &address, const std::string &text, int flags, bool want_v4) {
     unsigned interface_index = 0;
     const std::string name = without_zone(text, interface_index);
@@ -54,12 +60,8 @@ static bool interpret(sockaddr_storage &address, const std::string &text, int fl
     addrinfo *results;
     if (interpret_string_addr_internal(results, name, flags | AI_ADDRCONFIG) != 0)
         return false;
-    const addrinfo *found = results;
-    for (const addrinfo *next = results; want_v4 && next; next = next->ai_next)
-        if (next->ai_family == AF_INET) {
-            found = next;
-            break;
-        }
+    const addrinfo *ipv4 = want_v4 ? first_ipv4(results) : nullptr;
+    const addrinfo *found = ipv4 ? ipv4 : results;
     memcpy(&address, found->ai_addr, found->ai_addrlen);
     freeaddrinfo(results);
 
@@ -87,10 +89,7 @@ uint32_t interpret_addr(const std::string &text) {
             DEBUG(3, "interpret_addr: Unknown host. %s\n", gai_strerror(error));
             return 0;
         }
-        const addrinfo *found = results;
-        while (found && found->ai_family != AF_INET)
-            found = found->ai_next;
-        if (found)
+        if (const addrinfo *found = first_ipv4(results))
             ip = reinterpret_cast<const sockaddr_in *>(found->ai_addr)->sin_addr;
         else
             DEBUG(3, "interpret_addr: host address is invalid for host %s\n", text.c_str());
@@ -153,10 +152,8 @@ bool same_net(const sockaddr_storage &a, const sockaddr_storage &b, const sockad
 }
 
 void set_sockaddr_port(sockaddr_storage &address, uint16_t port) {
-    if (address.ss_family == AF_INET)
+    if (address.ss_family == AF_INET || address.ss_family == AF_INET6) // in the same place
         reinterpret_cast<sockaddr_in &>(address).sin_port = htons(port);
-    if (address.ss_family == AF_INET6)
-        reinterpret_cast<sockaddr_in6 &>(address).sin6_port = htons(port);
 }
 
 socklen_t sockaddr_length(const sockaddr_storage &address) {
