@@ -41,6 +41,7 @@ TEST(open_socket, outcomes) {
     const timeval start = timeval_current();
     EXPECT_EQ(open_socket_out(silent.address, silent.port(), 60, fd), NT_STATUS_IO_TIMEOUT);
     EXPECT_GE(timeval_elapsed(start), 0.06);
+    EXPECT_EQ(open_socket_out(silent.address, silent.port(), -5, fd), NT_STATUS_IO_TIMEOUT);
     EXPECT_LT(timeval_elapsed(start), 0.6);
     EXPECT_EQ(open_descriptors(), before);
 
