@@ -1,12 +1,11 @@
 #include "base/getpass.h"
 
-#include "base/system.h"
-
-#include <gtest/gtest.h>
+#include "base/testing.h"
 
 #include <csignal>
 #include <poll.h>
 #include <pty.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -29,21 +28,26 @@ TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
     ASSERT_EQ(0, pipe(in));
     ASSERT_EQ(0, pipe(out));
     ASSERT_TRUE(write_all(in[1], "geheim\nnext", 11));
-    pid_t child = sys_fork();
-    if (child == 0) {
+    in_child([&] {
         setsid(); // leaves the terminal behind
         dup2(in[0], STDIN_FILENO);
         dup2(out[1], STDERR_FILENO);
-        _exit(rep_getpass("Old password:")->text() == "geheim" ? 0 : 1);
-    }
-    int status;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(0, status);
+        EXPECT_EQ("geheim", rep_getpass("Old password:")->text());
+    });
     char shown[50];
     EXPECT_EQ("Old password:\n", std::string(shown, sys_read(out[0], shown, sizeof(shown))));
     EXPECT_EQ("next", std::string(shown, sys_read(in[0], shown, sizeof(shown))));
     for (int fd : {in[0], in[1], out[0], out[1]})
         close(fd);
+}
+
+TEST(GetpassTest, AWaitThatFailsGivesNoPassword) {
+    in_child([] {
+        setsid();
+        const rlimit none = {0, 0}; // poll refuses more descriptors than this
+        ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
+        EXPECT_FALSE(rep_getpass("Old password:"));
+    });
 }
 
 // A child with a terminal of its own asks for a password; what it shows comes through the master.

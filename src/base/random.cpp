@@ -3,7 +3,7 @@
 #include "base/debug.h"
 #include "base/fault.h"
 
-#include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <sys/random.h>
 

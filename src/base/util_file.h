@@ -1,9 +1,7 @@
 #pragma once
 // Whole files, and files line by line.
 #include <cstdarg>
-#include <cstdint>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>

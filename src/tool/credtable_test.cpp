@@ -77,7 +77,7 @@ outcome run(fake_services &services, uid_t uid, std::vector<std::string> words,
     return {status, out, err};
 }
 
-TEST(credtable, roads) {
+TEST(credtable, options_and_input_decide_the_change) {
     using enum stored_password;
     const std::string mismatch = "Mismatch - password unchanged.\n";
     const std::string no_password = mismatch + "Unable to get new password.\n";
