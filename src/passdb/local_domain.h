@@ -13,6 +13,7 @@ inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS =
 bool is_domain_controller();
 std::string my_sam_name();
 
+// With LOOKUP_GROUP (passdb/lookup.h) accounts are passed over.
 bool lookup_global_sam_name(const std::string &name, int flags, uint32_t &rid, lsa_SidType &type);
 // With an id asked for, only names with a Unix id are found.
 bool lookup_global_sam_rid(uint32_t rid, std::string &name, lsa_SidType &type,

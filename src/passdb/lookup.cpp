@@ -295,6 +295,27 @@ static bool lookup_rids(const dom_sid &domain, const std::vector<uint32_t> &rids
     return true;
 }
 
+// Names the SIDs of one domain, all together.
+static bool name_members(lsa_dom_info &domain, std::vector<lsa_name_info> &names) {
+    std::vector<uint32_t> rids;
+    for (uint32_t i : domain.idxs)
+        rids.push_back(names[i].rid);
+    std::string domain_name;
+    std::vector<std::string> found;
+    std::vector<lsa_SidType> types;
+    if (!lookup_rids(domain.sid, rids, domain_name, found, types))
+        return false;
+    if (domain.name.empty())
+        domain.name = domain_name;
+    for (size_t i = 0; i < rids.size(); i++) {
+        lsa_name_info &name = names[domain.idxs[i]];
+        name.type = types[i];
+        if (types[i] != SID_NAME_UNKNOWN)
+            name.name = found[i];
+    }
+    return true;
+}
+
 NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_dom_info> &domains,
                      std::vector<lsa_name_info> &names) {
     domains.assign(LOOKUP_MAX_DOMAINS, {});
@@ -329,27 +350,9 @@ NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_d
             place->idxs.push_back(uint32_t(i));
     }
 
-    // Each domain's RIDs together.
-    for (auto &domain : domains) {
-        if (!domain.valid)
-            break;
-        std::vector<uint32_t> rids;
-        for (uint32_t i : domain.idxs)
-            rids.push_back(names[i].rid);
-        std::string domain_name;
-        std::vector<std::string> found;
-        std::vector<lsa_SidType> types;
-        if (!lookup_rids(domain.sid, rids, domain_name, found, types))
+    for (auto &domain : domains)
+        if (domain.valid && !name_members(domain, names))
             return NT_STATUS_NO_MEMORY;
-        if (domain.name.empty())
-            domain.name = domain_name;
-        for (size_t i = 0; i < rids.size(); i++) {
-            lsa_name_info &name = names[domain.idxs[i]];
-            name.type = types[i];
-            if (types[i] != SID_NAME_UNKNOWN)
-                name.name = found[i];
-        }
-    }
     return NT_STATUS_OK;
 }
 

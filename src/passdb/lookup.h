@@ -43,6 +43,8 @@ bool lookup_name(const std::string &full_name, int flags, std::string *domain, s
 bool lookup_name_lanconf(const std::string &full_name, int flags, std::string *domain,
                          std::string *name, dom_sid *sid, lsa_SidType *type);
 
+// The level says which domains are wanted: 1 all, 2 all but BUILTIN and the well-known ones, 3, 4
+// and 6 the local one. Of the LOOKUP_MAX_DOMAINS places in domains the first ones are valid.
 NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_dom_info> &domains,
                      std::vector<lsa_name_info> &names);
 bool lookup_sid(const dom_sid &sid, std::string *domain, std::string *name, lsa_SidType *type);
