@@ -6,7 +6,6 @@
 //   search SCOPE FILTER  0 base, 1 one level, 2 subtree
 //   rename DN            renames the base record
 //   start commit cancel  a transaction
-#include "base/util_str.h"
 #include "xdir/xdir.h"
 
 #include <iostream>

@@ -1,5 +1,4 @@
 // The standard syntaxes: how values are reduced to a canonical form and how they compare.
-#include "base/util_str.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir_module.h"
 

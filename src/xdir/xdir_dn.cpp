@@ -1,7 +1,8 @@
 // Distinguished names: text, folded form, comparison.
 #include "base/util_str.h"
 #include "xdir/ascii.h"
-#include "xdir/xdir_module.h"
+#include "xdir/xdir.h"
+#include "xdir/xdir_attributes.h"
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 // Search filters: text to tree and back.
+#include "xdir/xdir_parse.h"
 #include "xdir/ascii.h"
-#include "xdir/xdir_module.h"
+#include "xdir/xdir_attributes.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "xdir/xdir_module.h"
+#include "xdir/xdir_parse.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
 #include "base/smbrun.h"
 #include "base/testing.h"
-#include "xdir/chain.h"
 #include "xdir/qsort.h"
+#include "xdir/xdir_module.h"
 
 #include <fstream>
 

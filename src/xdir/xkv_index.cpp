@@ -1,9 +1,6 @@
 // For each value of each indexed attribute, a record lists the names of the records that hold it.
 #include "xdir/xkv.h"
 
-#include "base/util_str.h"
-#include "kvs/util_kvs.h"
-
 #include <algorithm>
 #include <map>
 
