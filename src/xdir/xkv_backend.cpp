@@ -1,4 +1,4 @@
-// Connecting to a file, and the writes.
+// The records in the file, the writes, and connecting.
 #include "xdir/xkv.h"
 
 #include "kvs/util_kvs.h"
@@ -62,7 +62,9 @@ int xkv_store(xdir_module &module, const xdir_message &msg, int mode) {
         return XDIR_OTHER;
     kvs_context *kvs = xkv_kvs(module);
     KVS_DATA key = string_term_kvs_data(*text);
-    auto old = mode == KVS_MODIFY ? kvs_fetch(kvs, key) : std::nullopt;
+    std::optional<DATA_BLOB> old;
+    if (mode == KVS_MODIFY && !(old = kvs_fetch(kvs, key)))
+        return xkv_last_error(module);
     if (kvs_store(kvs, key, data, mode) != 0)
         return xkv_last_error(module);
     int code = xkv_index_add(module, msg);
