@@ -344,6 +344,38 @@ uint32_t store_value(REGF_FILE &file, const regval_blob &value) {
     return offset;
 }
 
+// The list of the values with all of them; none when the file would become too large.
+std::optional<uint32_t> store_values(REGF_FILE &file, const regval_ctr &values) {
+    const uint32_t count = regval_ctr_numvals(values);
+    if (count == 0)
+        return REGF_OFFSET_NONE;
+    const uint32_t list = regf_hbin_allocate(file, ((4 * count) & ~7u) + 8);
+    if (list == REGF_OFFSET_NONE)
+        return std::nullopt;
+    for (uint32_t i = 0; i < count; i++) {
+        const uint32_t value = store_value(file, values.values[i]);
+        if (value == REGF_OFFSET_NONE)
+            return std::nullopt;
+        put_le32(cell_bytes(file, list) + 4 + 4 * i, value);
+    }
+    return list;
+}
+
+// An empty list with room for the subkeys that are to follow.
+std::optional<uint32_t> make_subkey_list(REGF_FILE &file, uint32_t count) {
+    if (count == 0)
+        return REGF_OFFSET_NONE;
+    if (count > UINT16_MAX) // more than a list can count
+        return std::nullopt;
+    const uint32_t list = regf_hbin_allocate(file, round_up8(12 * count + 8));
+    if (list == REGF_OFFSET_NONE)
+        return std::nullopt;
+    uint8_t *lf = cell_bytes(file, list);
+    memcpy(lf + 4, "lf", 2);
+    put_le16(lf + 6, uint16_t(count));
+    return list;
+}
+
 void init_regf_block(REGF_FILE &file) {
     file.image.assign(REGF_BLOCKSIZE, 0);
     memcpy(file.image.data(), "regf", 4);
@@ -462,42 +494,28 @@ std::optional<REGF_NK_REC> regfio_write_key(REGF_FILE &file, const std::string &
         (parent && !add_to_parent(file, *parent, key.offset, name)))
         return std::nullopt;
 
-    uint32_t sk_off = REGF_OFFSET_NONE, values_off = REGF_OFFSET_NONE;
+    uint32_t sk_off = REGF_OFFSET_NONE;
     if (sec_desc) {
         sk_off = store_security(file, *sec_desc, key.sec_desc);
         if (sk_off == REGF_OFFSET_NONE)
             return std::nullopt;
     }
 
-    size_t max_subkeyname = 0, max_valuename = 0, max_value = 0;
     key.num_subkeys = uint32_t(regsubkey_ctr_numkeys(subkeys));
-    if (key.num_subkeys > UINT16_MAX) // more than a list can count
+    const auto subkeys_off = make_subkey_list(file, key.num_subkeys);
+    if (!subkeys_off)
         return std::nullopt;
-    if (key.num_subkeys > 0) {
-        key.subkeys_off = regf_hbin_allocate(file, round_up8(12 * key.num_subkeys + 8));
-        if (key.subkeys_off == REGF_OFFSET_NONE)
-            return std::nullopt;
-        uint8_t *lf = cell_bytes(file, key.subkeys_off);
-        memcpy(lf + 4, "lf", 2);
-        put_le16(lf + 6, uint16_t(key.num_subkeys));
-        for (const std::string &subkey : subkeys.subkeys)
-            max_subkeyname = std::max(max_subkeyname, subkey.size());
-    }
+    key.subkeys_off = *subkeys_off;
+    const auto values_off = store_values(file, values);
+    if (!values_off)
+        return std::nullopt;
 
-    const uint32_t num_values = regval_ctr_numvals(values);
-    if (num_values > 0) {
-        values_off = regf_hbin_allocate(file, ((4 * num_values) & ~7u) + 8);
-        if (values_off == REGF_OFFSET_NONE)
-            return std::nullopt;
-        for (uint32_t i = 0; i < num_values; i++) {
-            const regval_blob &value = values.values[i];
-            const uint32_t vk_off = store_value(file, value);
-            if (vk_off == REGF_OFFSET_NONE)
-                return std::nullopt;
-            put_le32(cell_bytes(file, values_off) + 4 + 4 * i, vk_off);
-            max_valuename = std::max(max_valuename, value.valuename.size());
-            max_value = std::max(max_value, value.data_p.size());
-        }
+    size_t max_subkeyname = 0, max_valuename = 0, max_value = 0;
+    for (const std::string &subkey : subkeys.subkeys)
+        max_subkeyname = std::max(max_subkeyname, subkey.size());
+    for (const regval_blob &value : values.values) {
+        max_valuename = std::max(max_valuename, value.valuename.size());
+        max_value = std::max(max_value, value.data_p.size());
     }
 
     uint8_t *nk = cell_bytes(file, key.offset);
@@ -511,8 +529,8 @@ std::optional<REGF_NK_REC> regfio_write_key(REGF_FILE &file, const std::string &
                   {24, key.num_subkeys},
                   {32, key.subkeys_off},
                   {36, REGF_OFFSET_NONE},
-                  {40, num_values},
-                  {44, values_off},
+                  {40, values.values.size()},
+                  {44, *values_off},
                   {48, sk_off},
                   {52, REGF_OFFSET_NONE}, // no class name
                   {56, 2 * max_subkeyname},

@@ -50,6 +50,25 @@ bool check_usershare_stat(const std::string &file, const struct stat &status) {
     return true;
 }
 
+// The lines of the file that was looked at, if no other one has taken its place.
+std::optional<std::vector<std::string>> read_usershare_file(const std::string &file,
+                                                            const struct stat &seen) {
+    const unique_fd fd(open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat opened;
+    if (!fd || fstat(fd.get(), &opened) != 0) {
+        DEBUG(0, "process_usershare_file: unable to open %s. %s\n", file.c_str(), strerror(errno));
+        return std::nullopt;
+    }
+    if (opened.st_dev != seen.st_dev || opened.st_ino != seen.st_ino) {
+        DEBUG(0,
+              "process_usershare_file: fstat of %s is a different file from lstat. Symlink "
+              "spoofing going on ?\n",
+              file.c_str());
+        return std::nullopt;
+    }
+    return fd_lines_load(fd.get(), MAX_USERSHARE_FILE_SIZE);
+}
+
 std::string resolved(const std::string &path) {
     const std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
     return real ? real.get() : path;
@@ -225,12 +244,12 @@ int process_usershare_file(const std::string &directory, const std::string &name
         DEBUG(2, "process_usershare_file: share name %s is not allowed\n", name.c_str());
         return -1;
     }
-    struct stat before, opened;
-    if (lstat(file.c_str(), &before) != 0) {
+    struct stat seen;
+    if (lstat(file.c_str(), &seen) != 0) {
         DEBUG(0, "process_usershare_file: stat of %s failed. %s\n", file.c_str(), strerror(errno));
         return -1;
     }
-    if (!check_usershare_stat(file, before))
+    if (!check_usershare_stat(file, seen))
         return -1;
 
     std::string known_path;
@@ -246,29 +265,17 @@ int process_usershare_file(const std::string &directory, const std::string &name
                   service.name.c_str());
             return -1;
         }
-        if (same_time(service.usershare_last_mod, before.st_mtim)) {
+        if (same_time(service.usershare_last_mod, seen.st_mtim)) {
             service.usershare = usershare_state::valid;
             return known;
         }
         known_path = service.values.get<std::string>("path");
     }
 
-    const unique_fd fd(open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!fd || fstat(fd.get(), &opened) != 0) {
-        DEBUG(0, "process_usershare_file: unable to open %s. %s\n", file.c_str(), strerror(errno));
-        return -1;
-    }
-    if (opened.st_dev != before.st_dev || opened.st_ino != before.st_ino) {
-        DEBUG(0,
-              "process_usershare_file: fstat of %s is a different file from lstat. Symlink "
-              "spoofing going on ?\n",
-              file.c_str());
-        return -1;
-    }
-    const auto lines = fd_lines_load(fd.get(), MAX_USERSHARE_FILE_SIZE);
+    const auto lines = read_usershare_file(file, seen);
     if (!lines)
         return -1;
-    const auto share = parse_usershare_file(file, *lines, known_path, before.st_uid);
+    const auto share = parse_usershare_file(file, *lines, known_path, seen.st_uid);
     if (!share)
         return -1;
 
@@ -279,7 +286,7 @@ int process_usershare_file(const std::string &directory, const std::string &name
     }
     service_record &record = lp().services[service];
     record.usershare = usershare_state::valid;
-    record.usershare_last_mod = before.st_mtim;
+    record.usershare_last_mod = seen.st_mtim;
     record.values.get<bool>("-valid") = true;
     record.values.get<bool>("read only") = false;
     if (lp_usershare_allow_guests())
