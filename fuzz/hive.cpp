@@ -3,7 +3,7 @@
 #include "base/util_file.h"
 #include "fuzz.h"
 #include "registry/regfio.h"
-#include "security/secdesc.h"
+#include "security/secdesc_edit.h"
 
 #include <fcntl.h>
 

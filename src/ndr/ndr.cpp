@@ -1,4 +1,5 @@
 #include "ndr/ndr.h"
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/util_str.h"
 #include "ndr/wiped.h"
@@ -86,7 +87,7 @@ ndr_error_code ndr_push_align(ndr_push &ndr, uint32_t size) {
 void ndr_check_padding(const ndr_pull &ndr, uint32_t n) {
     auto padding = ndr.data.subspan(ndr.offset);
     padding = padding.first(std::min<size_t>(padding.size(), ndr_align_size(ndr.offset, n)));
-    if (std::ranges::all_of(padding, [](uint8_t byte) { return byte == 0; }))
+    if (all_zero(padding))
         return;
     DEBUG(0, "WARNING: Non-zero padding to %d: ", int(n));
     for (uint8_t byte : padding)

@@ -256,7 +256,7 @@ ndr_error_code ndr_check_string_terminator(ndr_pull &ndr, uint32_t count, uint32
     uint64_t size = uint64_t{count} * element_size;
     NDR_CHECK(ndr_pull_need(ndr, size));
     auto last = ndr.data.subspan(ndr.offset + size - element_size, element_size);
-    if (std::ranges::all_of(last, [](uint8_t byte) { return byte == 0; }))
+    if (all_zero(last))
         return NDR_ERR_SUCCESS;
     return ndr_pull_error(ndr, NDR_ERR_ARRAY_SIZE,
                           "String terminator not present or outside string boundaries");
@@ -266,8 +266,7 @@ uint32_t ndr_string_length(std::span<const uint8_t> data, uint32_t element_size)
     uint32_t elements = 0;
     for (; data.size() >= element_size; data = data.subspan(element_size)) {
         elements++;
-        auto element = data.first(element_size);
-        if (std::ranges::all_of(element, [](uint8_t byte) { return byte == 0; }))
+        if (all_zero(data.first(element_size)))
             break;
     }
     return elements;

@@ -5,7 +5,9 @@
 #include "base/util_str.h"
 #include "registry/regfio.h"
 #include "registry/testing.h"
+#include "security/secdesc_edit.h"
 
+#include <fcntl.h>
 #include <fstream>
 
 namespace {
@@ -93,6 +95,22 @@ TEST_F(Hive, Layout) {
     EXPECT_EQ(get_le32(four + 8), 0x80000004u);
     EXPECT_EQ(get_le32(five + 8), 5u);
     EXPECT_EQ(int32_t(get_le32(bytes + 4096 + get_le32(five + 12))), -16);
+}
+
+TEST_F(Hive, DescriptorsOfOtherObjectsAreNotShared) {
+    auto sd = security_descriptor_dacl_create(
+        0, nullptr, nullptr, {{"S-1-1-0", SEC_ACE_TYPE_ACCESS_ALLOWED_OBJECT, 1, 0}});
+    GUID &object = sd->dacl->aces[0].object.type;
+    sd->dacl->aces[0].object.flags = SEC_ACE_OBJECT_TYPE_PRESENT;
+    regsubkey_ctr subkeys;
+    regsubkey_ctr_addkey(subkeys, "b");
+    REGF_FILE file;
+    ASSERT_TRUE(regfio_open(file, name, O_RDWR | O_CREAT | O_TRUNC, 0600));
+    auto root = regfio_write_key(file, "root", {}, subkeys, &*sd, nullptr);
+    object.time_low = 7;
+    auto key = regfio_write_key(file, "b", {}, {}, &*sd, &*root);
+    EXPECT_EQ(key->sec_desc->dacl->aces[0].object.type.time_low, 7u);
+    EXPECT_EQ(regfio_close(file), 0);
 }
 
 TEST_F(Hive, DamagedFilesStoreNothing) {

@@ -204,7 +204,8 @@ class key_reader {
         security_descriptor found;
         if (sk.empty() || !NT_STATUS_IS_OK(unmarshall_sec_desc(sk.subspan(24), found)))
             return false;
-        sec_desc = &file.sec_descs.emplace_front(REGF_SK_REC{offset, std::move(found)}).sec_desc;
+        sec_desc =
+            &file.sec_descs.emplace_front(REGF_SK_REC{offset, std::move(found), {}}).sec_desc;
         return true;
     }
 
@@ -262,21 +263,20 @@ uint32_t regf_hbin_allocate(REGF_FILE &file, uint32_t size) {
     return cell;
 }
 
-// The record of the descriptor, shared with every key that has an equal one.
+// The record of the descriptor, shared with every key that has the same. Two that are equal may
+// still differ in the object parts of their entries, so the bytes decide.
 uint32_t store_security(REGF_FILE &file, const security_descriptor &sec_desc,
                         const security_descriptor *&stored) {
     auto &all = file.sec_descs;
-    auto found = std::find_if(all.begin(), all.end(), [&](const REGF_SK_REC &one) {
-        return security_descriptor_equal(one.sec_desc, sec_desc);
-    });
+    DATA_BLOB data;
+    if (!NT_STATUS_IS_OK(marshall_sec_desc(sec_desc, data)))
+        return REGF_OFFSET_NONE;
+    auto found = std::ranges::find(all, data, &REGF_SK_REC::written);
     uint32_t offset;
     if (found != all.end()) {
         offset = found->offset;
         stored = &found->sec_desc;
     } else {
-        DATA_BLOB data;
-        if (!NT_STATUS_IS_OK(marshall_sec_desc(sec_desc, data)))
-            return REGF_OFFSET_NONE;
         offset = regf_hbin_allocate(file, round_up8(uint32_t(data.size()) + 24));
         if (offset == REGF_OFFSET_NONE)
             return offset;
@@ -292,7 +292,7 @@ uint32_t store_security(REGF_FILE &file, const security_descriptor &sec_desc,
         put_le32(sk + 12, first);
         put_le32(cell_bytes(file, last) + 12, offset);
         put_le32(cell_bytes(file, first) + 8, offset);
-        stored = &all.emplace_back(REGF_SK_REC{offset, sec_desc}).sec_desc;
+        stored = &all.emplace_back(REGF_SK_REC{offset, sec_desc, std::move(data)}).sec_desc;
     }
     uint8_t *ref_count = cell_bytes(file, offset) + 16;
     put_le32(ref_count, get_le32(ref_count) + 1);

@@ -24,6 +24,7 @@ struct REGF_HBIN {
 struct REGF_SK_REC {
     uint32_t offset;
     security_descriptor sec_desc;
+    DATA_BLOB written; // its bytes, when it was written here
 };
 
 struct REGF_HASH_REC {

@@ -1,4 +1,5 @@
 #include "security/inherit.h"
+#include "security/secdesc_edit.h"
 #include "security/util_seaccess.h"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "base/encode.h"
-#include "security/secdesc.h"
+#include "security/secdesc_edit.h"
 #include <gtest/gtest.h>
 
 static security_descriptor full() {
