@@ -84,9 +84,17 @@ TEST(dbwrap_kvs, no_copy_of_a_value_stays_in_memory) {
     hmem_frame frame;
     db_context *db =
         db_open(frame, (test_directory() + "/kvs").c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
+    std::string large;
+    while (large.size() < 20000)
+        large += password;
+    const std::string other(large.size(), 'x');
     found_in_free_memory = 0;
-    EXPECT_TRUE(NT_STATUS_IS_OK(dbwrap_store_bystring(db, "k", password, 0)));
+    EXPECT_TRUE(NT_STATUS_IS_OK(dbwrap_store_bystring(db, "large", std::string_view(large), 0)));
     EXPECT_TRUE(NT_STATUS_IS_OK(dbwrap_trans_store_bystring(db, "k", password, 0)));
+    // What this overwrites is more than the first commit made room to save.
+    EXPECT_TRUE(
+        NT_STATUS_IS_OK(dbwrap_trans_store_bystring(db, "large", std::string_view(other), 0)));
+    EXPECT_TRUE(NT_STATUS_IS_OK(dbwrap_delete_bystring(db, "large")));
     for (auto walk : {&db_context::traverse, &db_context::traverse_read})
         EXPECT_EQ((db->*walk)([](db_record *rec) { return rec->value.text() != password; }), 1);
     hmem_free(db->fetch_locked(frame, string_term_kvs_data("k")));

@@ -3,8 +3,7 @@
 
 #include "kvs/kvs.h"
 
-// A cursor over the keys. One that is not walked to its end keeps a lock that holds up every
-// commit.
+// A cursor over the keys. Until it has come to the end, it keeps a lock that holds up all commits.
 std::optional<DATA_BLOB> kvs_firstkey(kvs_context *kvs);
 std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key);
 
@@ -12,8 +11,7 @@ std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key);
 int kvs_repack(kvs_context *kvs);
 int kvs_freelist_size(kvs_context *kvs);
 
-// The first half of a commit: saves what the second will overwrite. Nothing can be changed after
-// it.
+// The first half of a commit: saves what the second will overwrite. No change can follow it.
 int kvs_transaction_prepare_commit(kvs_context *kvs);
 
 // kvs_reopen_all for one file.

@@ -310,30 +310,21 @@ int kvs_reopen_all(bool parent_longlived) {
 KVS_ERROR kvs_error(const kvs_context *kvs) { return kvs->report.ecode; }
 
 const char *kvs_errorstr(const kvs_context *kvs) {
-    switch (kvs->report.ecode) {
-    case KVS_SUCCESS:
-        return "Success";
-    case KVS_ERR_CORRUPT:
-        return "Corrupt database";
-    case KVS_ERR_IO:
-        return "IO Error";
-    case KVS_ERR_LOCK:
-        return "Locking error";
-    case KVS_ERR_OOM:
-        return "Out of memory";
-    case KVS_ERR_EXISTS:
-        return "Record exists";
-    case KVS_ERR_NOLOCK:
-        return "Lock exists on other keys";
-    case KVS_ERR_NOEXIST:
-        return "Record does not exist";
-    case KVS_ERR_EINVAL:
-        return "Invalid parameter";
-    case KVS_ERR_RDONLY:
-        return "write not permitted";
-    default:
-        return "Invalid error code";
-    }
+    static constexpr const char *texts[] = {
+        "Success",
+        "Corrupt database",
+        "IO Error",
+        "Locking error",
+        "Out of memory",
+        "Record exists",
+        "Lock exists on other keys",
+        "Invalid error code", // KVS_ERR_LOCK_TIMEOUT has no text, nor has KVS_ERR_NESTING
+        "Record does not exist",
+        "Invalid parameter",
+        "write not permitted",
+    };
+    const size_t code = kvs->report.ecode;
+    return code < std::size(texts) ? texts[code] : "Invalid error code";
 }
 
 const char *kvs_name(const kvs_context *kvs) {

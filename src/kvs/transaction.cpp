@@ -43,7 +43,10 @@ class saved_bytes {
     }
     size_t size() const { return bytes.size() - sizeof(record); } // of the entries
     std::span<const uint8_t> entries() const { return std::span(bytes).subspan(sizeof(record)); }
-    void clear() { bytes.resize(sizeof(record)); }
+    void clear() {
+        data_blob_clear(bytes);
+        bytes.resize(sizeof(record));
+    }
 
     const DATA_BLOB &finish(record &rec) {
         word(sizeof(rec) + rec.rec_len);
