@@ -369,4 +369,12 @@ TEST(select, a_signal_byte_ends_the_wait_and_leaves_what_is_ready) {
     EXPECT_EQ(sys_select(set, &no_time), 1);
 }
 
+TEST(select, a_time_in_microseconds_alone) {
+    pipe_pair pipe;
+    evhub_fdset set;
+    set.add(pipe.fd[1], EVHUB_FD_WRITE);
+    const timeval two_seconds{0, 2000000};
+    EXPECT_EQ(sys_select_intr(set, &two_seconds), 1);
+}
+
 } // namespace

@@ -44,7 +44,7 @@ void evhub_fdset::clear_ready() {
 int evhub_fdset::wait(const timeval *timeout) {
     timespec left{};
     if (timeout)
-        left = {timeout->tv_sec, timeout->tv_usec * 1000};
+        left = convert_timeval_to_timespec(timeval_sum(*timeout, timeval_zero())); // carries
     int result = ppoll(fds_.data(), fds_.size(), timeout ? &left : nullptr, nullptr);
     if (result > 0 &&
         std::ranges::any_of(fds_, [](auto &entry) { return entry.revents & POLLNVAL; })) {
