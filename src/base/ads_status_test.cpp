@@ -3,7 +3,7 @@
 
 namespace {
 
-TEST(ads_status, refuses_the_wrong_kind) {
+TEST(AdsStatus, RefusesTheWrongKind) {
     EXPECT_EQ(ads_ntstatus(ads_build_nt_error(ENUM_ADS_ERROR_NT, NT_STATUS_NO_LOGON_SERVERS)),
               NT_STATUS_NO_LOGON_SERVERS);
     EXPECT_EQ(ads_build_error(ENUM_ADS_ERROR_NT, 5, 0).rc, -1);

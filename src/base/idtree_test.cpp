@@ -6,7 +6,7 @@
 
 namespace {
 
-TEST(IdtreeTest, SmallestFreeNumber) {
+TEST(Idtree, SmallestFreeNumber) {
     idr_context *idr = idr_init(nullptr);
     int things[3];
     for (int i = 0; i < 3; i++)
@@ -24,7 +24,7 @@ TEST(IdtreeTest, SmallestFreeNumber) {
     hmem_free(idr);
 }
 
-TEST(IdtreeTest, RandomStartNeverGivesZero) {
+TEST(Idtree, RandomStartNeverGivesZero) {
     idr_context *idr = idr_init(nullptr);
     for (int i = 0; i < 2; i++) {
         int id = idr_get_new_random(idr, idr, 2);

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(nterr, names_and_messages) {
+TEST(Nterr, NamesAndMessages) {
     EXPECT_EQ(nt_errstr(NT_STATUS_WRONG_PASSWORD), "NT_STATUS_WRONG_PASSWORD");
     EXPECT_EQ(nt_errstr(NTSTATUS{0x80000005}), "STATUS_BUFFER_OVERFLOW");
     EXPECT_EQ(nt_errstr(NTSTATUS{0xC0020004}), "NT_STATUS_RPC_PROTSEQ_NOT_SUPPORTED");
@@ -19,7 +19,7 @@ TEST(nterr, names_and_messages) {
     EXPECT_EQ(get_friendly_werror_msg(WERR_ACCESS_DENIED), "Access is denied");
 }
 
-TEST(nterr, mappings) {
+TEST(Nterr, Mappings) {
     EXPECT_EQ(werror_to_ntstatus(WERROR{5}), NT_STATUS_ACCESS_DENIED);
     EXPECT_EQ(werror_to_ntstatus(WERROR{0x1234}), NTSTATUS{0xC0001234});
     EXPECT_EQ(ntstatus_to_werror(NTSTATUS{0xC0FF1234}), WERROR{0x1234});

@@ -1,7 +1,6 @@
 #include "base/push_pull.h"
 #include "base/charcnv.h"
 #include "base/fault.h"
-#include "base/util_str.h"
 #include "base/util_unistr.h"
 #include <algorithm>
 #include <cerrno>

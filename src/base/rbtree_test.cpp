@@ -49,7 +49,7 @@ void check(const rb_root &root, size_t count) {
     ASSERT_EQ(forwards, backwards);
 }
 
-TEST(RbtreeTest, StaysBalancedInAnyOrder) {
+TEST(Rbtree, StaysBalancedInAnyOrder) {
     std::mt19937 random(1);
     for (bool shuffled : {false, true}) {
         rb_root root;

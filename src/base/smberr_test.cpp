@@ -3,7 +3,7 @@
 
 namespace {
 
-TEST(smberr, pairs) {
+TEST(Smberr, PairsOfTheOldProtocol) {
     uint8_t cls;
     uint32_t code;
     ntstatus_to_dos(NT_STATUS_PASSWORD_MUST_CHANGE, cls, code);
