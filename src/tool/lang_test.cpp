@@ -1,8 +1,10 @@
-#include "base/testing.h"
+#include "tool/lang.h"
+
+#include <cstdlib>
+
 #include "base/util_file.h"
 #include "config/dynconfig.h"
-#include "tool/lang.h"
-#include <cstdlib>
+#include "config/testing.h"
 
 namespace {
 
@@ -10,7 +12,6 @@ class Lang : public testing::Test {
   protected:
     void SetUp() override {
         set_dyn_CODEPAGEDIR(directory_.string());
-        set_dyn_LOCKDIR(directory_.string());
         for (const char *name : {"LANGUAGE", "LC_ALL", "LC_LANG", "LANG"})
             unsetenv(name);
     }
@@ -22,7 +23,7 @@ class Lang : public testing::Test {
                                                    std::chrono::seconds(age));
     }
 
-    const std::filesystem::path directory_ = test_directory();
+    const std::filesystem::path directory_ = suite_directory();
 };
 
 TEST_F(Lang, TranslatesFromItsCatalogue) {
