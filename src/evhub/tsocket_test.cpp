@@ -236,6 +236,48 @@ TEST_F(tstream, connecting) {
     EXPECT_EQ(tstream_pending_bytes(stream), 0);
 }
 
+TEST_F(tstream, any_request_can_be_freed_after_any_turn) {
+    loopback_socket server;
+    server.start_listening();
+    tsocket_address *there = address("ipv4", "127.0.0.1", server.port());
+    tsocket_address *any = address("ip", nullptr, 0);
+    evhub_queue *queue = _evhub_queue_create(frame, "queue");
+    std::string much(1000000, 'x');
+    const iovec large{much.data(), much.size()}, small{buffer, 4};
+    const auto unit = [&](tstream_context *, std::vector<iovec> &vector) {
+        vector = {small};
+        return 0;
+    };
+    const std::function<evhub_req *()> starts[] = {
+        [&] { return tstream_inet_tcp_connect_send(frame, ev, any, there); },
+        [&] { return open_socket_out_send(frame, ev, server.address, server.port(), 1000); },
+        [&] {
+            return open_socket_out_defer_send(frame, ev, {0, 100}, server.address, server.port(),
+                                              1000);
+        },
+        [&] { return tstream_readv_pdu_queue_send(frame, ev, near, queue, unit); },
+        [&] {
+            return tstream_writev_queue_send(frame, ev, near, queue, {&large, 1});
+        },
+    };
+    const size_t blocks = hmem_total_blocks(nullptr);
+    for (const auto &start : starts)
+        for (int n = 0; n < 8; n++) {
+            evhub_req *req = start();
+            for (int turn = 0; turn < n; turn++) {
+                HMEM_CTX *limit = hmem_new(frame); // no turn waits for long
+                _evhub_add_timer(
+                    ev, limit, timeval_current_ofs(0, 300), [](auto...) {}, "limit");
+                EXPECT_EQ(_evhub_loop_once(ev), 0);
+                hmem_free(limit);
+            }
+            hmem_free(req);
+            EXPECT_TRUE(ev->fds.empty() && ev->timers.empty());
+            EXPECT_EQ(evhub_queue_length(queue), 0u);
+            EXPECT_EQ(hmem_total_blocks(nullptr), blocks);
+        }
+}
+
 TEST_F(tsocket, a_local_server_with_a_full_queue) {
     const std::string path = test_directory() + "/socket";
     tsocket_address *there, *any;
