@@ -12,37 +12,21 @@ namespace {
 constexpr size_t UNITS = 0x10000;
 constexpr size_t npos = std::u16string_view::npos;
 
-// An entry for every unit, from a file or made here.
-template <class T> struct unit_table {
-    const T *entries;
-    T made[UNITS];
+// An entry for every unit. Without its file a case table is null: then only ASCII letters have two
+// cases.
+const char16_t *upcase, *lowcase;
+bool case_tables_loaded;
+const uint8_t *valid;      // 0: invalid; from its file, or else
+uint8_t made_valid[UNITS]; // made here
+unsigned valid_generation; // of the charsets for which it was made
 
-    bool map(const std::string &path) {
-        release();
-        entries = static_cast<const T *>(map_file(path, sizeof(made)));
-        return entries != nullptr;
-    }
-    bool mapped() const { return entries && entries != made; }
-    void release() {
-        if (mapped())
-            unmap_file(const_cast<T *>(entries), sizeof(made));
-        entries = nullptr;
-    }
-};
-
-constinit unit_table<char16_t> upcase{}, lowcase{};
-constinit unit_table<uint8_t> valid{}; // 0: invalid
-unsigned valid_generation;             // of the charsets for which the valid table was made
-
-// True when the table had to be made: only the letters from first to last have another case.
-bool make_case_table(unit_table<char16_t> &table, const std::string &path, char first, char last,
-                     int distance) {
-    if (table.map(path))
-        return false;
-    for (size_t u = 0; u < UNITS; u++)
-        table.made[u] = char16_t(u >= size_t(first) && u <= size_t(last) ? u + distance : u);
-    table.entries = table.made;
-    return true;
+template <class T> void map(const T *&table, const std::string &path) {
+    table = static_cast<const T *>(map_file(path, UNITS * sizeof(T)));
+}
+template <class T> void release(const T *&table) {
+    if (table)
+        unmap_file(const_cast<T *>(table), UNITS * sizeof(T));
+    table = nullptr;
 }
 
 template <char16_t (*change)(char16_t)> bool change_all(std::u16string &s) {
@@ -69,21 +53,25 @@ template <class TEXT> int compare(std::u16string_view s, TEXT t, size_t n) {
 } // namespace
 
 void load_case_tables(const std::string &directory) {
-    if (upcase.entries)
+    if (case_tables_loaded)
         return;
+    case_tables_loaded = true; // first: the log may want to know a letter's other case
     const std::string from = directory.empty() ? CREDTABLE_CODEPAGEDIR : directory;
-    bool lame_upcase = make_case_table(upcase, from + "/upcase.dat", 'a', 'z', -32);
-    bool lame_lowcase = make_case_table(lowcase, from + "/lowcase.dat", 'A', 'Z', 32);
-    if (lame_upcase) // only now: the log may want to know a letter's other case
+    map(upcase, from + "/upcase.dat");
+    map(lowcase, from + "/lowcase.dat");
+    if (!upcase)
         DEBUG(1, "creating lame upcase table\n");
-    if (lame_lowcase)
+    if (!lowcase)
         DEBUG(1, "creating lame lowcase table\n");
 }
 
 void gfree_case_tables() {
-    upcase.release();
-    lowcase.release();
-    valid.release();
+    release(upcase);
+    release(lowcase);
+    case_tables_loaded = false;
+    if (valid == made_valid)
+        valid = nullptr;
+    release(valid);
 }
 
 // Most texts are ASCII and leave the tables on the disk.
@@ -91,19 +79,22 @@ char16_t toupper_w(char16_t u) {
     if (u < 0x80)
         return toupper_ascii_fast(char(u));
     load_case_tables();
-    return upcase.entries[u];
+    return upcase ? upcase[u] : u;
 }
 char16_t tolower_w(char16_t u) {
     if (u < 0x80)
         return u >= 'A' && u <= 'Z' ? u + 32 : u;
     load_case_tables();
-    return lowcase.entries[u];
+    return lowcase ? lowcase[u] : u;
 }
 bool islower_w(char16_t u) { return toupper_w(u) != u; }
 bool isupper_w(char16_t u) { return tolower_w(u) != u; }
 
 void init_valid_table() {
-    if (valid.mapped() || valid.map(CREDTABLE_CODEPAGEDIR "/valid.dat"))
+    if (valid && valid != made_valid)
+        return;
+    map(valid, CREDTABLE_CODEPAGEDIR "/valid.dat");
+    if (valid)
         return;
     DEBUG(2, "creating default valid table\n");
     valid_generation = charset_generation();
@@ -112,24 +103,24 @@ void init_valid_table() {
         char16_t unit = char16_t(u), back = 0;
         char dos[10];
         if (u < 0x80) {
-            valid.made[u] = (u >= '0' && u <= '9') || islower_ascii(char(u)) ||
+            made_valid[u] = (u >= '0' && u <= '9') || islower_ascii(char(u)) ||
                             isupper_ascii(char(u)) || strchr(".!#$%&'()_-@^`~", int(u));
             continue;
         }
         size_t size =
             convert_string(CHARSET_UTF16LE, CHARSET_DOS, &unit, 2, dos, sizeof(dos), false);
-        valid.made[u] =
+        made_valid[u] =
             size && size != size_t(-1) &&
             convert_string(CHARSET_DOS, CHARSET_UTF16LE, dos, size, &back, 2, false) == 2 &&
             back == unit;
     }
-    valid.entries = valid.made;
+    valid = made_valid;
 }
 
 bool isvalid83_w(char16_t u) {
-    if (!valid.entries || (!valid.mapped() && valid_generation != charset_generation()))
+    if (!valid || valid_generation != charset_generation())
         init_valid_table();
-    return valid.entries[u];
+    return valid[u];
 }
 
 char toupper_ascii(char c) { return char(toupper_w(uint8_t(c))); }
