@@ -217,9 +217,14 @@ template <class OUT, class IN> bool convert_text(charset_t from, charset_t to, O
     return converted;
 }
 
-std::string change_case(std::string_view text, bool (*change)(std::u16string &)) {
+std::string change_case(std::string_view text, char (*change_ascii)(char),
+                        bool (*change)(std::u16string &)) {
+    std::string result(text);
+    if (ascii_prefix(text.data(), text.size()) == text.size()) {
+        std::transform(result.begin(), result.end(), result.begin(), change_ascii);
+        return result;
+    }
     std::u16string wide;
-    std::string result;
     push_ucs2_hmem(wide, text);
     change(wide);
     pull_ucs2_hmem(result, wide);
@@ -355,19 +360,10 @@ size_t push_codepoint(char *dest, char32_t codepoint) {
 }
 
 std::string hmem_strdup_upper(std::string_view text) {
-    if (ascii_prefix(text.data(), text.size()) < text.size())
-        return change_case(text, strupper_w);
-    std::string upper(text);
-    std::transform(upper.begin(), upper.end(), upper.begin(), toupper_ascii_fast);
-    return upper;
+    return change_case(text, toupper_ascii_fast, strupper_w);
 }
-
 std::string hmem_strdup_lower(std::string_view text) {
-    if (ascii_prefix(text.data(), text.size()) < text.size())
-        return change_case(text, strlower_w);
-    std::string lower(text);
-    std::transform(lower.begin(), lower.end(), lower.begin(), tolower_ascii);
-    return lower;
+    return change_case(text, tolower_ascii, strlower_w);
 }
 
 size_t unix_strupper(const char *src, size_t srclen, char *dest, size_t destlen) {

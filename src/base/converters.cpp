@@ -275,13 +275,12 @@ struct half {
     }
     // The half that knows a charset: from the list, else from the C library, else from a module.
     bool open(const std::string &name, convert_fn charset_functions::*direction) {
+        const bool pulls = direction == &charset_functions::pull;
         const charset_functions *known = find_charset(name);
-        for (const char *utf16 : {"UTF-16LE", "UCS-2LE"}) {
-            if (known || descriptor != iconv_t(-1))
-                break;
-            descriptor = direction == &charset_functions::pull ? iconv_open(utf16, name.c_str())
-                                                               : iconv_open(name.c_str(), utf16);
-        }
+        for (const char *utf16 : {"UTF-16LE", "UCS-2LE"})
+            if (!known && descriptor == iconv_t(-1))
+                descriptor =
+                    pulls ? iconv_open(utf16, name.c_str()) : iconv_open(name.c_str(), utf16);
         if (!known && descriptor == iconv_t(-1))
             known = load_charset(name);
         convert = known ? known->*direction : descriptor != iconv_t(-1) ? call_iconv : nullptr;
