@@ -69,15 +69,15 @@ ndr_error_code ndr_push_string(ndr_push &ndr, int pass, std::string_view text) {
     if (!(ndr.flags & NDR_STR_NOTERM))
         converted.resize(converted.size() + unit);
 
-    uint64_t count = converted.size() / unit;
+    int64_t count = int64_t(converted.size() / unit);
     if (ndr.flags & NDR_STR_BYTESIZE)
-        count = converted.size();
+        count = int64_t(converted.size());
     else if (ndr.flags & NDR_STR_CHARLEN)
-        count--; // of a text with neither terminator nor characters nothing is left: too long below
+        count--; // -1 without characters and terminator: such a text has no form
 
     uint32_t layout = ndr.flags & LAYOUT & ~(NDR_STR_BYTESIZE | NDR_STR_NOTERM);
-    uint64_t most = layout == NDR_STR_SIZE2 ? UINT16_MAX : UINT32_MAX;
-    if (count > most && layout != NDR_STR_NULLTERM && layout != 0)
+    bool counted = layout != NDR_STR_NULLTERM && layout != 0;
+    if (counted && (count < 0 || count > (layout == NDR_STR_SIZE2 ? UINT16_MAX : UINT32_MAX)))
         return ndr_push_error(ndr, NDR_ERR_LENGTH, "text of %zu bytes", converted.size());
     constexpr int scalars = NDR_DO_SCALARS;
     switch (layout) {

@@ -16,63 +16,29 @@ constexpr uint8_t OI = SEC_ACE_FLAG_OBJECT_INHERIT, CI = SEC_ACE_FLAG_CONTAINER_
 TEST(AccessCheck, Lists) {
     constexpr uint32_t R = 1, W = 2, MAX = RIGHT_MAXIMUM_ALLOWED;
     struct {
-        const char *what, *owner;
+        const char *what;
         std::vector<security_ace_text> dacl;
-        bool restore;
         uint32_t wanted;
         bool allowed;
         uint32_t granted;
+        const char *owner = OTHER;
+        bool restore = false;
     } cases[] = {
-        {"denial first",
-         nullptr,
-         {{EVERYONE, DENY, R, 0}, {USER, ALLOW, R | W, 0}},
-         false,
-         R,
-         false,
-         R},
-        {"denial too late",
-         nullptr,
-         {{USER, ALLOW, R | W, 0}, {EVERYONE, DENY, R, 0}},
-         false,
-         R,
-         true,
-         R},
-        {"denial of other rights",
-         nullptr,
-         {{EVERYONE, DENY, W, 0}, {USER, ALLOW, R, 0}},
-         false,
-         R,
-         true,
-         R},
-        {"what is missing", nullptr, {{USER, ALLOW, R, 0}}, false, R | W, false, W},
-        {"somebody else's", nullptr, {{OTHER, ALLOW, R, 0}}, false, R, false, R},
-        {"inherit only", nullptr, {{USER, ALLOW, R, IO}}, false, R, false, R},
-        {"allowed object", nullptr, {{USER, ALLOW_OBJECT, R, 0}}, false, R, false, R},
-        {"denied object",
-         nullptr,
-         {{USER, DENY_OBJECT, R, 0}, {USER, ALLOW, R, 0}},
-         false,
-         R,
-         false,
-         R},
-        {"owner", USER, {{OTHER, ALLOW, R, 0}}, false, RIGHT_WRITE_DAC, true, RIGHT_WRITE_DAC},
-        {"not the owner",
-         OTHER,
-         {{OTHER, ALLOW, R, 0}},
-         false,
-         RIGHT_WRITE_DAC,
-         false,
-         RIGHT_WRITE_DAC},
-        {"restore", OTHER, {{USER, DENY, RIGHT_DELETE, 0}}, true, RIGHT_DELETE, true, RIGHT_DELETE},
-        {"maximum", OTHER, {{USER, ALLOW, R | W, 0}, {EVERYONE, DENY, W, 0}}, false, MAX, true, R},
-        {"maximum and more", OTHER, {{USER, ALLOW, R, 0}}, false, MAX | W, false, W},
-        {"maximum with delete",
-         OTHER,
-         {{USER, ALLOW, R, 0}},
-         false,
-         MAX | RIGHT_DELETE,
-         true,
-         R | RIGHT_DELETE},
+        {"denial first", {{EVERYONE, DENY, R, 0}, {USER, ALLOW, R | W, 0}}, R, false, R},
+        {"denial too late", {{USER, ALLOW, R | W, 0}, {EVERYONE, DENY, R, 0}}, R, true, R},
+        {"denial of other rights", {{EVERYONE, DENY, W, 0}, {USER, ALLOW, R, 0}}, R, true, R},
+        {"what is missing", {{USER, ALLOW, R, 0}}, R | W, false, W},
+        {"somebody else's", {{OTHER, ALLOW, R, 0}}, R, false, R},
+        {"inherit only", {{USER, ALLOW, R, IO}}, R, false, R},
+        {"allowed object", {{USER, ALLOW_OBJECT, R, 0}}, R, false, R},
+        {"denied object", {{USER, DENY_OBJECT, R, 0}, {USER, ALLOW, R, 0}}, R, false, R},
+        {"owner", {{OTHER, ALLOW, R, 0}}, RIGHT_WRITE_DAC, true, RIGHT_WRITE_DAC, USER},
+        {"not the owner", {{OTHER, ALLOW, R, 0}}, RIGHT_WRITE_DAC, false, RIGHT_WRITE_DAC},
+        {"no owner", {{OTHER, ALLOW, R, 0}}, RIGHT_WRITE_DAC, false, RIGHT_WRITE_DAC, nullptr},
+        {"restore", {{USER, DENY, RIGHT_DELETE, 0}}, RIGHT_DELETE, true, RIGHT_DELETE, OTHER, true},
+        {"maximum", {{USER, ALLOW, R | W, 0}, {EVERYONE, DENY, W, 0}}, MAX, true, R},
+        {"maximum and more", {{USER, ALLOW, R, 0}}, MAX | W, false, W},
+        {"maximum with delete", {{USER, ALLOW, R, 0}}, MAX | RIGHT_DELETE, true, R | RIGHT_DELETE},
     };
     for (auto &c : cases) {
         security_descriptor sd = security_descriptor_initialise();
