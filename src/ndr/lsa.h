@@ -1,36 +1,34 @@
 #pragma once
 // Records of the local security authority (MS-LSAD).
-#include "base/util_str.h"
 #include "ndr/ndr_describe.h"
 
 // Counted strings. Their lengths are in bytes and always computed; the large forms have room for a
 // terminator, which is not sent.
-template <uint32_t UNIT, uint32_t SPARE> struct lsa_counted {
+template <charset_t CHARSET, uint32_t SPARE> struct lsa_counted {
     uint16_t length = 0, size = 0;
     std::optional<std::string> string;
 
     static constexpr uint32_t ndr_align = 5;
     static void ndr(auto &v, auto &r) {
-        auto bytes = [&](uint32_t spare) -> size_t {
-            return r.string ? UNIT * (strlen_m(*r.string) + spare) : 0;
+        constexpr uint32_t unit = ndr_unit_size(CHARSET);
+        auto bytes = [&](uint32_t spare) {
+            return r.string ? unit * (ndr_text_units(*r.string, CHARSET) + spare) : 0;
         };
         v.computed("length", r.length, [&] { return bytes(0); });
         v.computed("size", r.size, [&] { return bytes(SPARE); });
-        v("string", r.string,
-          wire::units{r.size / UNIT, r.length / UNIT, SPARE,
-                      UNIT == 2 ? CHARSET_UTF16LE : CHARSET_DOS});
+        v("string", r.string, wire::units{r.size / unit, r.length / unit, SPARE, CHARSET});
     }
 };
-struct lsa_String : lsa_counted<2, 0> {
+struct lsa_String : lsa_counted<CHARSET_UTF16LE, 0> {
     static constexpr auto ndr_name = "lsa_String";
 };
-struct lsa_StringLarge : lsa_counted<2, 1> {
+struct lsa_StringLarge : lsa_counted<CHARSET_UTF16LE, 1> {
     static constexpr auto ndr_name = "lsa_StringLarge";
 };
-struct lsa_AsciiString : lsa_counted<1, 0> {
+struct lsa_AsciiString : lsa_counted<CHARSET_DOS, 0> {
     static constexpr auto ndr_name = "lsa_AsciiString";
 };
-struct lsa_AsciiStringLarge : lsa_counted<1, 1> {
+struct lsa_AsciiStringLarge : lsa_counted<CHARSET_DOS, 1> {
     static constexpr auto ndr_name = "lsa_AsciiStringLarge";
 };
 NDR_PUBLIC(lsa_String)

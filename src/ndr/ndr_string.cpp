@@ -242,12 +242,17 @@ ndr_error_code ndr_pull_charset(ndr_pull &ndr, int pass, std::string &text, uint
     return take_text(ndr, in_byte_order(charset, ndr.flags), uint64_t{length} * unit_size, text);
 }
 
-uint32_t ndr_charset_length(std::string_view text, charset_t charset) {
+size_t ndr_text_units(std::string_view text, charset_t charset) {
     if (ndr_unit_size(charset) == 2)
-        return uint32_t(strlen_m_term(text));
+        return strlen_m(text);
     DATA_BLOB converted;
     convert_string_hmem(CHARSET_UNIX, charset, bytes_of(text), converted, true);
-    return uint32_t(std::max(text.size(), converted.size())) + 1;
+    return converted.size();
+}
+
+uint32_t ndr_charset_length(std::string_view text, charset_t charset) {
+    size_t units = ndr_text_units(text, charset);
+    return uint32_t(ndr_unit_size(charset) == 2 ? units : std::max(text.size(), units)) + 1;
 }
 
 ndr_error_code ndr_check_string_terminator(ndr_pull &ndr, uint32_t count, uint32_t element_size) {

@@ -23,6 +23,8 @@ constexpr uint8_t ndr_unit_size(charset_t charset) {
     return charset == CHARSET_UTF16LE || charset == CHARSET_UTF16BE ? 2 : 1;
 }
 
+size_t ndr_text_units(std::string_view text, charset_t charset); // without a terminator
+
 // The units of a field that holds the text and a terminator. For charsets of bytes not less than
 // the bytes of our own form, which is what peers count.
 uint32_t ndr_charset_length(std::string_view text, charset_t charset);

@@ -239,6 +239,17 @@ TEST(Ndr, CharacterFields) {
     EXPECT_EQ(ndr_charset_length("ab", CHARSET_UTF8), 3u);
 }
 
+TEST(Ndr, CountedTextsInACharsetOfSeveralBytes) {
+    set_charsets("UTF-8", "LOCALE", "UTF-8");
+    lsa_AsciiString text, back;
+    text.string = "a\u00e4";
+    DATA_BLOB bytes;
+    EXPECT_EQ(ndr_push_struct_blob(bytes, text), NDR_ERR_SUCCESS);
+    EXPECT_EQ(ndr_pull_struct_blob(bytes, back), NDR_ERR_SUCCESS);
+    EXPECT_EQ(back.string, text.string);
+    set_charsets("UTF-8", "LOCALE", "CP850");
+}
+
 TEST(Ndr, Tokens) {
     ndr_token_list list;
     int a = 0, b = 0;

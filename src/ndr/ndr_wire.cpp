@@ -67,7 +67,7 @@ void text::pull(ndr_pull &n, int pass, std::string &x) const {
 }
 
 void units::push(ndr_push &n, int pass, const std::string &x) const {
-    uint32_t count = uint32_t(strlen_m(x));
+    uint32_t count = uint32_t(ndr_text_units(x, charset));
     if (pass & NDR_DO_SCALARS)
         push_counted(n, x, count + spare, count, charset);
 }
