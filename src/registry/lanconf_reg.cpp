@@ -125,8 +125,11 @@ class lanconf_ops_reg : public lanconf_ops {
         const WERROR status = reg_openkey(mem, *base_key, *service, access, key);
         if (status != WERR_BADFILE)
             return status;
-        return regdb_key_exists(reg_join_path(path, *service)) ? WERR_REG_CORRUPT
-                                                               : WERR_NO_SUCH_SERVICE;
+        regsubkey_ctr sections; // unless they can be read, nobody knows that it is missing
+        return fetch_reg_keys(base_key->key, sections) == -1 ||
+                       regsubkey_ctr_key_exists(sections, *service)
+                   ? WERR_REG_CORRUPT
+                   : WERR_NO_SUCH_SERVICE;
     }
 
     std::string path;

@@ -5,7 +5,9 @@
 #include "config/dynconfig.h"
 #include "config/loadparm_load.h"
 
+#include <csignal>
 #include <fstream>
+#include <sys/resource.h>
 #include <utime.h>
 
 using strings = std::vector<std::string>;
@@ -199,11 +201,17 @@ TEST_F(Lanconf, TheLoaderReadsTheRegistry) {
         ASSERT_EQ(lanconf_set_parameter(store("registry:"), "data", "comment", "c"), WERR_OK);
         EXPECT_TRUE(lp_file_list_changed());
 
-        // A section that cannot be read is not a missing one.
-        ASSERT_EQ(dbwrap_store_bystring(regdb_db(), "HKLM/SOFTWARE/VEXIL/LANCONF/GLOBAL",
-                                        DATA_BLOB{1, 0, 0, 0}, KVS_REPLACE),
-                  NT_STATUS_OK);
-        EXPECT_FALSE(lp_load(name, true, false, false, true));
+        // What cannot be read is not missing: a section, then the list of all sections.
+        for (const char *damaged :
+             {"HKLM/SOFTWARE/VEXIL/LANCONF/GLOBAL", "HKLM/SOFTWARE/VEXIL/LANCONF"}) {
+            ASSERT_EQ(
+                dbwrap_store_bystring(regdb_db(), damaged, DATA_BLOB{1, 0, 0, 0}, KVS_REPLACE),
+                NT_STATUS_OK);
+            ASSERT_EQ(dbwrap_delete_bystring(regdb_db(),
+                                             "VEXIL_SORTED_SUBKEYS/HKLM/SOFTWARE/VEXIL/LANCONF"),
+                      NT_STATUS_OK);
+            EXPECT_FALSE(lp_load(name, true, false, false, true)) << damaged;
+        }
     });
 }
 
@@ -222,5 +230,25 @@ TEST_F(Lanconf, TheRegistryAloneHoldsTheConfiguration) {
         EXPECT_TRUE(lp_load(name, true, false, false, true));
         EXPECT_EQ(lp_workgroup(), "STORED");
         EXPECT_NE(lp_serverstring(), "lost");
+    });
+}
+
+TEST_F(Lanconf, AFullDiskHidesNoSection) {
+    {
+        lanconf_ctx &conf = store("registry:");
+        ASSERT_EQ(lanconf_set_global_parameter(conf, "workgroup", "stored"), WERR_OK);
+        ASSERT_EQ(lanconf_create_share(conf, "old"), WERR_OK);
+        ASSERT_EQ(lanconf_delete_share(conf, "old"), WERR_OK);
+        lanconf_shutdown(&conf);
+    }
+    const std::string name =
+        file("[global]\nlock directory = " + dir + "\ninclude = registry\n", 1000);
+    in_child([&] {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit nothing{1, 1};
+        ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &nothing), 0);
+        lp_set_lanconf_opener(lanconf_init);
+        EXPECT_TRUE(lp_load(name, true, false, false, true));
+        EXPECT_EQ(lp_workgroup(), "STORED");
     });
 }

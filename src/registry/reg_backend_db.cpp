@@ -242,21 +242,18 @@ static bool scan_parent_subkeys(const std::string &parent, std::string_view chil
 
     transaction_scope scope;
     db_transaction transaction(*regdb, "Failed to cancel transaction.");
-    if (!transaction.started()) {
+    if (!transaction.started())
         REG_LOG(0, "error starting transacion\n");
-        return false;
-    }
+    // The list itself answers: a sorted record that cannot be stored, as on a full disk, must not
+    // make the keys disappear.
     regsubkey_ctr subkeys;
-    bool exists = false;
-    if (W_ERROR_IS_OK(read_subkeys(parent, subkeys))) {
-        if (!W_ERROR_IS_OK(write_record(record, pack_sorted_subkeys(subkeys.subkeys))))
-            return false;
-        exists = search_subkeys(record, child).value_or(false);
-    }
-    if (!transaction.commit()) {
+    const bool readable = W_ERROR_IS_OK(read_subkeys(parent, subkeys));
+    const bool exists = readable && regsubkey_ctr_key_exists(subkeys, child);
+    if (!transaction.started() ||
+        (readable && !W_ERROR_IS_OK(write_record(record, pack_sorted_subkeys(subkeys.subkeys)))))
+        return exists;
+    if (!transaction.commit())
         REG_LOG(0, "error committing transaction\n");
-        return false;
-    }
     return exists;
 }
 
