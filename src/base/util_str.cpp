@@ -21,6 +21,21 @@ std::u16string wide(std::string_view s) {
     return units;
 }
 
+// For comparisons: each byte that cannot be decoded gives a unit of its own, which no character has.
+// As "_" they would all be equal, and with them the names of different users.
+std::u16string comparable(std::string_view s) {
+    DATA_BLOB bytes;
+    silent_conversions silent;
+    if (convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(s), bytes, false))
+        return wide(s);
+    std::u16string units;
+    for (size_t i = 0, size; i < s.size(); i += size) {
+        const bool undecodable = next_codepoint(s.substr(i), size) == INVALID_CODEPOINT;
+        units += undecodable ? std::u16string(1, 0xDC00 | uint8_t(s[i])) : wide(s.substr(i, size));
+    }
+    return units;
+}
+
 // Does a character begin at this place, or does the byte belong to a longer one? Bytes below 0x40
 // stand for themselves in every charset, so the walk starts behind the last of them.
 bool begins_character(std::string_view s, size_t place) {
@@ -86,7 +101,7 @@ int StrnCaseCmp(std::string_view s, std::string_view t, size_t n) {
         return s.empty() ? -1 : 1;
     if (is_ascii(s[0]) && is_ascii(t[0]))
         return toupper_ascii_fast(s[0]) < toupper_ascii_fast(t[0]) ? -1 : 1;
-    return strncasecmp_w(wide(s), wide(t), n - common);
+    return strncasecmp_w(comparable(s), comparable(t), n - common);
 }
 
 bool strequal(std::string_view s, std::string_view t) { return StrCaseCmp(s, t) == 0; }

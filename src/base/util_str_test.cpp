@@ -17,7 +17,10 @@ TEST(UtilStr, Comparisons) {
                  {"b", "A", 1},
                  {"", "", 0},
                  {"caf\xC3\xA9 x", "CAF\xC3\xA9 X", 0},
-                 {"caf\xC3\xA9", "cafe", 1}};
+                 {"caf\xC3\xA9", "cafe", 1},
+                 {"M\xFCller\xC3\xA9", "m\xFCLLER\xC3\x89", 0}, // undecodable, but the same
+                 {"m\xF6ller", "m\xFCller", -1},
+                 {"m\xFCller", "m_ller", 1}};
     for (const auto &row : cases) {
         int order = StrCaseCmp(row.s, row.t);
         EXPECT_EQ((order > 0) - (order < 0), row.order) << row.s << " " << row.t;

@@ -4,6 +4,7 @@
 #include "kvs/pack.h"
 #include "passdb/acct_flags.h"
 #include "passdb/kvssam_upgrade.h"
+#include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 
 // The default backend on real files.
@@ -42,6 +43,15 @@ TEST_F(Kvssam, RecordsOfAnAccount) {
     ASSERT_TRUE(pdb_getsampwnam(back, "tUx"));
     EXPECT_EQ(back->username, "TUX"); // as it was given
     EXPECT_EQ(pdb_get_user_rid(back), 1000u);
+}
+
+// As they stand in a passwd file of another charset.
+TEST_F(Kvssam, NamesThatCannotBeDecodedAreNotMixedUp) {
+    ASSERT_EQ(pdb_add_sam_account(make_account("m\xFCller", 1000)), NT_STATUS_OK);
+    EXPECT_TRUE(there("M\xFCller"));
+    EXPECT_FALSE(there("m\xF6ller"));
+    EXPECT_FALSE(there("m_ller"));
+    EXPECT_TRUE(pdb_getsampwsid(samu_new(frame), local_sid(1000)));
 }
 
 TEST_F(Kvssam, NothingChangesWhenAStoreFails) {

@@ -49,6 +49,9 @@ static KVS_DATA cache_key(const dom_sid &sid) { return {&sid, sizeof sid}; }
 bool pdb_getsampwnam(samu *user, const std::string &name) {
     if (!NT_STATUS_IS_OK(pdb_get_methods()->getsampwnam(user, name)))
         return false;
+    // Names with bytes that the unix charset lacks may share a key of the store.
+    if (!strequal(user->username, name))
+        return false;
     if (memcache_has_global()) {
         samu *copy = samu_new(nullptr);
         if (pdb_copy_sam_account(copy, user))
