@@ -83,6 +83,14 @@ int xkv_delete_noindex(xdir_module &module, const xdir_dn &dn) {
                                                                         : xkv_last_error(module);
 }
 
+// A change that failed with a part of it in the file must not be committed by a caller who goes on:
+// a transaction that is cancelled inside his lets his fail.
+static int half_done(xdir_module &module, int code) {
+    if (xkv_start_trans(module) == XDIR_SUCCESS)
+        xkv_del_trans(module);
+    return code;
+}
+
 // ---- Modify ----
 
 // Removes every element of that name.
@@ -176,7 +184,7 @@ static int xkv_modify_internal(xdir_module &module, const xdir_message &msg) {
         return code;
     for (const std::string &entry : *old_entries)
         if (!entries->contains(entry) && xkv_index_del_value(module, *old.dn, entry) != 0)
-            return XDIR_OTHER;
+            return half_done(module, XDIR_OTHER);
     return XDIR_SUCCESS;
 }
 
@@ -242,7 +250,8 @@ static int xkv_add_internal(xdir_module &module, const xdir_message &msg) {
                                 xdir_dn_linearize(*msg.dn).value_or("").c_str());
     if (code != XDIR_SUCCESS)
         return code;
-    return xkv_modified(module, *msg.dn) == 0 ? XDIR_SUCCESS : XDIR_OPERATIONS_ERROR;
+    return xkv_modified(module, *msg.dn) == 0 ? XDIR_SUCCESS
+                                              : half_done(module, XDIR_OPERATIONS_ERROR);
 }
 
 static int xkv_delete_internal(xdir_module &module, const xdir_dn &dn) {
@@ -252,7 +261,7 @@ static int xkv_delete_internal(xdir_module &module, const xdir_dn &dn) {
     if (int code = xkv_delete_noindex(module, dn))
         return code;
     if (xkv_index_del(module, msg) != 0 || xkv_modified(module, dn) != 0)
-        return XDIR_OPERATIONS_ERROR;
+        return half_done(module, XDIR_OPERATIONS_ERROR);
     return XDIR_SUCCESS;
 }
 
@@ -303,7 +312,7 @@ static int xkv_modify(xdir_module &module, struct xdir_request &request) {
             return XDIR_OPERATIONS_ERROR;
         status = xkv_modify_internal(module, msg);
         if (status == XDIR_SUCCESS && xkv_modified(module, *msg.dn) != 0)
-            status = XDIR_OPERATIONS_ERROR;
+            status = half_done(module, XDIR_OPERATIONS_ERROR);
         return XDIR_SUCCESS;
     });
 }

@@ -266,6 +266,29 @@ TEST_F(xkv_test, new_rules_move_records) {
     EXPECT_EQ(dir.search("", "uid=a", XDIR_SCOPE_BASE), "uid=a");
 }
 
+TEST_F(xkv_test, half_a_change_cannot_be_committed) { // by a caller who goes on all the same
+    connection dir(path);
+    EXPECT_EQ(dir.apply("dn: uid=a\ncolour: red\n"), 0);
+    EXPECT_EQ(dir.apply("dn: uid=A\ncolour: blue\n"), 0);
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+    EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nuid: CASE_INSENSITIVE\n"), 1);
+    EXPECT_NE(xdir_transaction_commit(*dir.context), 0);
+    EXPECT_EQ(dir.read("uid=a", "colour"), "red");
+    EXPECT_EQ(dir.read("uid=A", "colour"), "blue");
+
+    EXPECT_EQ(dir.apply("dn: @INDEXLIST\n@IDXATTR: colour\n"), 0);
+    ASSERT_EQ(kvs_store(xkv_kvs(*dir.context->modules),
+                        string_term_kvs_data("DN=@INDEX:COLOUR:red"s), std::string_view("damaged"),
+                        KVS_MODIFY),
+              0);
+    for (const char *change : {"delete\n", "modify\nreplace: colour\ncolour: blue\n"}) {
+        EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+        EXPECT_NE(dir.apply("dn: uid=a\nchangetype: "s + change), 0);
+        EXPECT_NE(xdir_transaction_commit(*dir.context), 0);
+        EXPECT_EQ(dir.read("uid=a", "colour"), "red") << change;
+    }
+}
+
 TEST_F(xkv_test, different_names_may_share_a_key) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: cn=A  B\nx: y\n"), 0); // folds to "A BB"
@@ -279,9 +302,14 @@ TEST_F(xkv_test, different_names_may_share_a_key) {
 TEST_F(xkv_test, bad_rules_stop_everything_but_their_correction) {
     connection dir(path);
     EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nuid: SHOUTING\n"), 21);
-    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
-    EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nuid: CASE_INSENSITIVE\nuid: INTEGER\n"), 1);
-    EXPECT_EQ(xdir_transaction_commit(*dir.context), 0); // by a caller who goes on all the same
+    xdir_module &module = *dir.context->modules;
+    DATA_BLOB rules;
+    ASSERT_EQ(xkv_pack_data({xdir_dn_explode("@ATTRIBUTES"),
+                             {{0, "uid", {"CASE_INSENSITIVE", "INTEGER"}}}},
+                            rules),
+              0);
+    ASSERT_EQ(kvs_store(xkv_kvs(module), string_term_kvs_data("DN=@ATTRIBUTES"s), rules, 0), 0);
+    xkv(module).cache.reset(); // as after a change by another process
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(dir.search("(x=y)"), "error 1");
         EXPECT_EQ(dir.apply("dn: uid=a\nx: y\n"), 1);
