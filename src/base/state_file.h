@@ -4,8 +4,9 @@
 #include <sys/types.h>
 
 // Opens such a file, close-on-exec. No symbolic link is followed, the file is a regular one, and
-// when root opens it, it belongs to root and others cannot write it. A transient file (cache,
-// queue, mutex) that fails the check is removed and made anew; a store is refused and logged. Flags
-// and mode are those of open(); -1 and errno on failure.
+// when root opens it, it belongs to root and others cannot write it. The stores of other users are
+// root's or their own. A transient file (cache, queue, mutex) that fails the check is removed and
+// made anew; a store is refused and logged. Flags and mode are those of open(); -1 and errno on
+// failure.
 enum class state_file { store, transient };
 int open_state_file(const std::string &path, int flags, mode_t mode, state_file kind);

@@ -252,3 +252,32 @@ TEST_F(Lanconf, AFullDiskHidesNoSection) {
         EXPECT_EQ(lp_workgroup(), "STORED");
     });
 }
+
+TEST_F(Lanconf, OrdinaryUsersNeitherMakeNorPlantIt) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    {
+        lanconf_ctx &conf = store("registry:");
+        ASSERT_EQ(lanconf_set_global_parameter(conf, "workgroup", "planted"), WERR_OK);
+        lanconf_shutdown(&conf);
+    }
+    const std::string registry = dir + "/registry.kvs";
+    const std::string name =
+        file("[global]\nlock directory = " + dir + "\ninclude = registry\n", 1000);
+    chmod(dir.c_str(), 01777);
+    chmod(registry.c_str(), 0666);
+    ASSERT_EQ(chown(registry.c_str(), 1, 1), 0);
+    const auto load_fails = [&] {
+        in_child([&] {
+            const no_log quiet;
+            regdb_close(); // of the fixture
+            ASSERT_EQ(setresuid(65534, 65534, 65534), 0);
+            lp_set_lanconf_opener(lanconf_init);
+            EXPECT_FALSE(lp_load(name, true, false, false, true));
+        });
+    };
+    load_fails();
+    std::filesystem::remove(registry);
+    load_fails();
+    EXPECT_FALSE(std::filesystem::exists(registry));
+}

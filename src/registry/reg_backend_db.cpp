@@ -3,6 +3,7 @@
 #include "base/charcnv.h"
 #include "base/nterr.h"
 #include "base/server_stubs.h"
+#include "config/loadparm.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
 #include "registry/log.h"
@@ -14,6 +15,8 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 regdb_backend regdb_ops;
 
@@ -40,11 +43,19 @@ static WERROR open_registry(int open_flags) {
     return regdb ? WERR_OK : map_werror_from_unix(errno);
 }
 
+// In a directory like /var/lock everybody may make the file, but root would refuse it afterwards.
+static bool may_create_registry() {
+    struct stat directory;
+    return geteuid() == 0 ||
+           (stat(lp_statedir().c_str(), &directory) == 0 && directory.st_uid == geteuid());
+}
+
 WERROR regdb_init() {
     if (join_users("regdb_init"))
         return WERR_OK;
     if (!W_ERROR_IS_OK(open_registry(0))) {
-        if (WERROR status = open_registry(O_CREAT); !W_ERROR_IS_OK(status)) {
+        if (WERROR status = open_registry(may_create_registry() ? O_CREAT : 0);
+            !W_ERROR_IS_OK(status)) {
             const int why = errno;
             REG_LOG(1, "regdb_init: Failed to open registry %s (%s)\n",
                     state_path("registry.kvs").c_str(), strerror(why));
