@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <sys/file.h>
 
 // What is wrong with an open state file; null when it is sound.
 static const char *fault_of(int fd, state_file kind) {
@@ -26,8 +27,19 @@ static const char *fault_of(int fd, state_file kind) {
 
 constexpr int always = O_NOFOLLOW | O_CLOEXEC;
 
+// Of several processes that find a file unsound, the slower ones must not remove what the first has
+// made in its place: they would work on different files, and exclude nobody. Anyone can hold this
+// lock, so the wait has an end.
+static unique_fd lock_removals(const std::string &path) {
+    const std::string directory = path.substr(0, path.rfind('/') + 1) + ".";
+    unique_fd fd(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    for (int tries = 0; fd && flock(fd.get(), LOCK_EX | LOCK_NB) != 0 && tries < 100; tries++)
+        msleep(10);
+    return fd;
+}
+
 // ENOENT: there is none, or none any more.
-static int open_existing(const std::string &path, int flags, state_file kind) {
+static int open_existing(const std::string &path, int flags, state_file kind, bool locked = false) {
     // Without O_CREAT, which the kernel refuses for another user's file in a directory like
     // /var/lock, and without O_TRUNC before the file is known to be sound. O_NONBLOCK means nothing
     // to a regular file; anything else must not hold us up.
@@ -40,6 +52,10 @@ static int open_existing(const std::string &path, int flags, state_file kind) {
         fault = "it is a symbolic link";
     } else if (errno == ENXIO || errno == EISDIR) {
         fault = "not a regular file";
+    }
+    if (fault && kind == state_file::transient && !locked) {
+        const unique_fd lock = lock_removals(path);
+        return open_existing(path, flags, kind, true);
     }
     if (fault && kind == state_file::transient && (unlink(path.c_str()) == 0 || errno == ENOENT)) {
         errno = ENOENT;

@@ -4,8 +4,10 @@
 #include "base/testing.h"
 #include "base/util_file.h"
 
+#include <barrier>
 #include <cerrno>
 #include <functional>
+#include <thread>
 
 namespace {
 
@@ -68,6 +70,35 @@ TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
         EXPECT_EQ("untouched", file_load(target));
         unlink(path.c_str());
     }
+}
+
+// Or two of them hold the same mutex.
+TEST_F(StateFileTest, AllWhoReplaceAFileGetTheSameOne) {
+    constexpr int openers = 4;
+    const std::string path = dir_ + "a.kvs";
+    struct stat found[openers] = {};
+    std::barrier together(openers + 1);
+    std::vector<std::jthread> threads;
+    constexpr int rounds = 300;
+    for (struct stat &own : found)
+        threads.emplace_back([&] {
+            for (int i = 0; i < rounds; i++) {
+                together.arrive_and_wait();
+                unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, state_file::transient));
+                fstat(fd.get(), &own);
+                together.arrive_and_wait();
+            }
+        });
+    int apart = 0;
+    for (int i = 0; i < rounds; i++) {
+        unlink(path.c_str());
+        EXPECT_EQ(0, symlink("elsewhere", path.c_str()));
+        together.arrive_and_wait();
+        together.arrive_and_wait();
+        for (const struct stat &one : found)
+            apart += one.st_ino != found[0].st_ino;
+    }
+    EXPECT_EQ(0, apart);
 }
 
 } // namespace

@@ -21,8 +21,8 @@ std::u16string wide(std::string_view s) {
     return units;
 }
 
-// For comparisons: each byte that cannot be decoded gives a unit of its own, which no character has.
-// As "_" they would all be equal, and with them the names of different users.
+// For comparisons: each byte that cannot be decoded gives a unit of its own, which no character
+// has. As "_" they would all be equal, and with them the names of different users.
 std::u16string comparable(std::string_view s) {
     DATA_BLOB bytes;
     silent_conversions silent;
