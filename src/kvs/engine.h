@@ -39,6 +39,7 @@ struct kvs_context {
     int fd = -1;
     int flags = 0;
     bool read_only = false;
+    bool exposed = false; // others can lock the file, see kvs_patience
     kvs_hash_func hash = kvs_default_hash;
     uint32_t hash_size = 0;
     size_t page_size = 4096;
@@ -77,6 +78,10 @@ template <class F> int kvs_result(F &&f) {
 }
 
 // --- locks (lock.cpp) ---
+// Who can read a file can lock it, and keep the lock for ever. A cache that other users can read is
+// not worth that wait: so many milliseconds in all, then its locks are only tried.
+inline int kvs_patience = 5000;
+int kvs_set_lock(kvs_context &kvs, int form, struct flock &range); // fcntl with that rule
 int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe, uint64_t len);
 int kvs_brlock_upgrade(kvs_context &kvs, uint64_t offset, uint64_t len);
 int kvs_lock(kvs_context &kvs, int chain, int type); // chain -1: the free list

@@ -15,6 +15,19 @@ static constexpr int mark_lock = INT32_MIN; // in a lock type: booked without a 
 
 // --- byte ranges ---
 
+int kvs_set_lock(kvs_context &kvs, int form, struct flock &range) {
+    if (!kvs.exposed || form != F_SETLKW || range.l_type == F_UNLCK)
+        return fcntl(kvs.fd, form, &range);
+    while (fcntl(kvs.fd, F_SETLK, &range) != 0) {
+        if ((errno != EAGAIN && errno != EACCES) || kvs_patience <= 0)
+            return -1;
+        kvs_patience--;
+        const timespec pause{0, 1000000};
+        nanosleep(&pause, nullptr);
+    }
+    return 0;
+}
+
 int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe, uint64_t len) {
     if (kvs.flags & KVS_NOLOCK)
         return 0;
@@ -27,7 +40,7 @@ int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe
     range.l_whence = SEEK_SET;
     range.l_start = offset;
     range.l_len = len;
-    while (fcntl(kvs.fd, form, &range) != 0) {
+    while (kvs_set_lock(kvs, form, range) != 0) {
         if (errno == EINTR && !(kvs.interrupt && *kvs.interrupt))
             continue;
         kvs.report.ecode = KVS_ERR_LOCK;

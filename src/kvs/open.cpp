@@ -125,7 +125,7 @@ static void set_open_lock(kvs_context &kvs, int type) {
     range.l_whence = SEEK_SET;
     range.l_start = open_lock;
     range.l_len = 1;
-    while (fcntl(kvs.fd, F_SETLKW, &range) != 0)
+    while (kvs_set_lock(kvs, F_SETLKW, range) != 0)
         if (errno != EINTR) {
             kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: failed to get global lock on %s: %s\n",
                            kvs.name.c_str(), strerror(errno));
@@ -174,6 +174,8 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
                        strerror(errno));
         throw kvs_failure();
     }
+    struct stat st;
+    kvs.exposed = transient && fstat(kvs.fd, &st) == 0 && st.st_mode & (S_IRGRP | S_IROTH);
     const bool use_map = !(kvs.flags & KVS_NOMMAP) && !kvs.read_only;
     kvs.file = std::make_unique<kvs_file>(kvs.report, kvs.fd, use_map);
 

@@ -1,9 +1,7 @@
-#include "kvs/kvs_more.h"
-
 #include "base/sysfile.h"
 #include "base/testing.h"
 #include "base/util_file.h"
-#include "kvs/format.h"
+#include "kvs/engine.h"
 
 #include <fcntl.h>
 #include <fstream>
@@ -274,6 +272,24 @@ TEST_F(kvs_opening, links_lead_nowhere) {
     EXPECT_EQ(kvs_find_open(link.c_str()), nullptr);
     EXPECT_EQ(kvs_open(link.c_str(), 0, 0, O_RDWR | O_CREAT, 0600), nullptr);
     kvs_close(kvs);
+}
+
+// Who can read a cache can lock it for ever, and must not hold up those who use it.
+TEST_F(kvs_opening, a_reader_that_locks_a_cache) {
+    kvs_close(open(KVS_TRANSIENT));
+    ASSERT_EQ(chmod(path.c_str(), 0644), 0);
+    const unique_fd reader(::open(path.c_str(), O_RDONLY));
+    for (const off_t at : {kvs_format::open_lock, kvs_format::region_start}) {
+        ASSERT_TRUE(fcntl_lock(reader.get(), F_SETLK, at, 1, F_RDLCK));
+        in_child([&] {
+            alarm(20); // ends a wait without an end
+            kvs_patience = 20;
+            kvs_context *kvs = open(KVS_TRANSIENT);
+            EXPECT_EQ(bool(kvs), at != kvs_format::open_lock);
+            EXPECT_EQ(kvs ? kvs_lockall(kvs) : -1, -1);
+        });
+        ASSERT_TRUE(fcntl_lock(reader.get(), F_SETLK, at, 1, F_UNLCK));
+    }
 }
 
 // What the parent has locked or begun is not the child's.
