@@ -52,6 +52,8 @@ static int open_existing(const std::string &path, int flags, state_file kind, bo
         fault = "it is a symbolic link";
     } else if (errno == ENXIO || errno == EISDIR) {
         fault = "not a regular file";
+    } else if (errno == EWOULDBLOCK) {
+        fault = "somebody holds a lease on it"; // so nobody works with it
     }
     if (fault && kind == state_file::transient && !locked) {
         const unique_fd lock = lock_removals(path);

@@ -6,6 +6,7 @@
 
 #include <barrier>
 #include <cerrno>
+#include <csignal>
 #include <functional>
 #include <thread>
 
@@ -38,6 +39,8 @@ TEST_F(StateFileTest, IsMadeAndOpenedAgain) {
 
 TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
     const std::string path = dir_ + "a.kvs", target = dir_ + "target";
+    unique_fd leased;
+    signal(SIGIO, SIG_IGN); // which the holder of a lease gets
     struct {
         const char *what;
         std::function<void()> make;
@@ -45,6 +48,12 @@ TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
     } cases[] = {
         {"link", [&] { ASSERT_EQ(0, symlink(target.c_str(), path.c_str())); }},
         {"fifo", [&] { ASSERT_EQ(0, mkfifo(path.c_str(), 0600)); }},
+        {"leased",
+         [&] {
+             file_save(path, "evil");
+             leased.reset(open(path.c_str(), O_RDWR | O_CLOEXEC));
+             ASSERT_EQ(0, fcntl(leased.get(), F_SETLEASE, F_WRLCK));
+         }},
         {"writable by all",
          [&] {
              file_save(path, "evil");
