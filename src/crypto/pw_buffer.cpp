@@ -32,11 +32,8 @@ bool extract_pw_from_buffer(bytes_in<PW_BUFFER_SIZE> buffer, secret &password) {
 bool encode_pw_buffer(bytes_out<PW_BUFFER_SIZE> buffer, std::string_view password,
                       int string_flags) {
     charset_t charset = string_flags & STRFLAG_ASCII ? CHARSET_DOS : CHARSET_UTF16LE;
-    // Room for more than fits, since a text that does not is cut.
-    secret text(AREA + 8);
-    size_t size = convert_string(CHARSET_UNIX, charset, password.data(), password.size(),
-                                 text.data(), text.size(), false);
-    return size != size_t(-1) && set_pw_in_buffer(buffer, text.bytes().first(size));
+    std::optional<secret> text = convert_secret(CHARSET_UNIX, charset, bytes_of(password), false);
+    return text && set_pw_in_buffer(buffer, text->bytes());
 }
 
 bool decode_pw_buffer(bytes_in<PW_BUFFER_SIZE> buffer, secret &password, charset_t charset) {

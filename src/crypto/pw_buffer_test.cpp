@@ -13,6 +13,7 @@ TEST(PwBuffer, RoundTrips) {
     } cases[] = {{"", STRFLAG_UNICODE, 0},
                  {"Päss", STRFLAG_UNICODE, 4},
                  {"Päss", STRFLAG_ASCII, 2},
+                 {std::string("a\0b", 3), STRFLAG_UNICODE, 3}, // hashes cover what follows the NUL
                  {std::string(256, 'x'), STRFLAG_UNICODE, 0}};
     for (auto &c : cases) {
         std::array<uint8_t, PW_BUFFER_SIZE> buffer;
