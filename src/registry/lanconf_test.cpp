@@ -281,3 +281,23 @@ TEST_F(Lanconf, OrdinaryUsersNeitherMakeNorPlantIt) {
     load_fails();
     EXPECT_FALSE(std::filesystem::exists(registry));
 }
+
+TEST_F(Lanconf, OfTwoProcessesOneMakesASection) {
+    regdb_close(); // each process opens the file itself
+    constexpr int count = 30;
+    auto make_sections = [&] {
+        lanconf_ctx &conf = store("registry:");
+        int made = 0;
+        for (int i = 0; i < count; i++)
+            made += W_ERROR_IS_OK(lanconf_create_share(conf, "s" + std::to_string(i)));
+        return made;
+    };
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(make_sections());
+    const int made = make_sections();
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(made + WEXITSTATUS(status), count);
+    EXPECT_EQ(regdb_open(), WERR_OK);
+}

@@ -232,10 +232,18 @@ static WERROR create_onelevel(HMEM_CTX *mem, const registry_key &parent, std::st
     status = reg_openkey(frame, parent, "", KEY_CREATE_SUB_KEY, creator);
     if (!W_ERROR_IS_OK(status))
         return status;
-    status = create_reg_subkey(creator->key, std::string(name));
-    if (!W_ERROR_IS_OK(status))
-        return status;
-    action = REG_CREATED_NEW_KEY;
+    bool made = false; // unless another process was faster
+    const WERROR committed = regdb_trans_do([&] {
+        regsubkey_ctr subkeys;
+        made =
+            fetch_reg_keys(creator->key, subkeys) != -1 && !regsubkey_ctr_key_exists(subkeys, name);
+        status = create_reg_subkey(creator->key, std::string(name));
+        return WERR_OK; // a refused name is no reason to give up an outer transaction
+    });
+    if (!W_ERROR_IS_OK(status) || !W_ERROR_IS_OK(committed))
+        return W_ERROR_IS_OK(status) ? committed : status;
+    if (made)
+        action = REG_CREATED_NEW_KEY;
     return reg_openkey(mem, parent, name, access, key);
 }
 
