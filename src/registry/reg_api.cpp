@@ -219,6 +219,17 @@ WERROR reg_queryinfokey(registry_key &key, registry_key_info &info) {
     return WERR_OK;
 }
 
+// Runs an action while no other process can change the registry. When it fails, an outer
+// transaction may still go on.
+template <class ACTION> static WERROR undisturbed(ACTION action) {
+    WERROR status = WERR_OK;
+    const WERROR committed = regdb_trans_do([&] {
+        status = action();
+        return WERR_OK;
+    });
+    return W_ERROR_IS_OK(status) ? committed : status;
+}
+
 // Opens or makes one key below the parent.
 static WERROR create_onelevel(HMEM_CTX *mem, const registry_key &parent, std::string_view name,
                               uint32_t access, registry_key *&key, winreg_CreateAction &action) {
@@ -233,15 +244,14 @@ static WERROR create_onelevel(HMEM_CTX *mem, const registry_key &parent, std::st
     if (!W_ERROR_IS_OK(status))
         return status;
     bool made = false; // unless another process was faster
-    const WERROR committed = regdb_trans_do([&] {
+    status = undisturbed([&] {
         regsubkey_ctr subkeys;
         made =
             fetch_reg_keys(creator->key, subkeys) != -1 && !regsubkey_ctr_key_exists(subkeys, name);
-        status = create_reg_subkey(creator->key, std::string(name));
-        return WERR_OK; // a refused name is no reason to give up an outer transaction
+        return create_reg_subkey(creator->key, std::string(name));
     });
-    if (!W_ERROR_IS_OK(status) || !W_ERROR_IS_OK(committed))
-        return W_ERROR_IS_OK(status) ? committed : status;
+    if (!W_ERROR_IS_OK(status))
+        return status;
     if (made)
         action = REG_CREATED_NEW_KEY;
     return reg_openkey(mem, parent, name, access, key);
@@ -275,10 +285,6 @@ WERROR reg_deletekey(const registry_key &parent, std::string_view path) {
     registry_key *key;
     if (WERROR status = reg_openkey(frame, parent, path, REG_KEY_READ, key); !W_ERROR_IS_OK(status))
         return status;
-    if (WERROR status = refresh_subkey_cache(*key); !W_ERROR_IS_OK(status))
-        return status;
-    if (regsubkey_ctr_numkeys(*key->subkeys) > 0)
-        return WERR_ACCESS_DENIED;
 
     std::string_view above, name;
     reg_split_key(path, above, name);
@@ -288,7 +294,13 @@ WERROR reg_deletekey(const registry_key &parent, std::string_view path) {
     if (WERROR status = reg_openkey(frame, parent, above, KEY_CREATE_SUB_KEY, direct_parent);
         !W_ERROR_IS_OK(status))
         return status;
-    return delete_reg_subkey(direct_parent->key, std::string(name));
+    return undisturbed([&] {
+        if (WERROR status = refresh_subkey_cache(*key); !W_ERROR_IS_OK(status))
+            return status;
+        return regsubkey_ctr_numkeys(*key->subkeys) > 0
+                   ? WERR_ACCESS_DENIED
+                   : delete_reg_subkey(direct_parent->key, std::string(name));
+    });
 }
 
 static WERROR delete_key_tree(const registry_key &parent, std::string_view path, bool delete_key) {

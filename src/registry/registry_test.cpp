@@ -349,3 +349,28 @@ TEST_F(RegistryTest, TwoProcessesLoseNoValue) {
     regval_ctr values;
     EXPECT_EQ(regdb_fetch_values("HKU", values), 2 * count);
 }
+
+TEST_F(RegistryTest, OnlyLeavesAreDeletedWhileOthersWork) {
+    regdb_close(); // each process opens the file itself
+    constexpr int count = 40;
+    auto path = [](int i) { return "k" + std::to_string(i); };
+    const pid_t child = fork();
+    if (child == 0) {
+        registry_key *hive = open("HKU");
+        for (int i = 0; i < count; i++)
+            while (reg_deletekey(*hive, path(i)) == WERR_BADFILE) // not made yet
+                usleep(100);
+        _exit(0);
+    }
+    registry_key *hive = open("HKU"), *key;
+    std::vector<int> made;
+    for (int i = 0; i < count; i++)
+        if (W_ERROR_IS_OK(reg_createkey(frame, *hive, path(i) + "\\below", REG_KEY_ALL, key)))
+            made.push_back(i);
+        else // the child may still wait for it
+            EXPECT_EQ(regdb_add_subkey("HKU", path(i)), WERR_OK);
+    waitpid(child, nullptr, 0);
+    for (int i : made)
+        EXPECT_TRUE(regdb_key_exists("HKU\\" + path(i) + "\\below")) << i;
+    EXPECT_EQ(regdb_open(), WERR_OK);
+}
