@@ -173,10 +173,10 @@ bool pdb_set_plaintext_pw_only(samu *sam, const secret &password, samu_value_sta
     return pdb_set_init_flags(sam, SAMU_PLAINTEXT_PW, state);
 }
 
-uint32_t pdb_history_length() {
+uint32_t pdb_history_length(std::span<const uint8_t> history) {
     uint32_t length = 0;
     if (!pdb_get_account_policy(POLICY_PASSWORD_HISTORY, length))
-        return 0;
+        length = uint32_t(history.size() / PW_HISTORY_ENTRY_LEN);
     return std::min(length, 1024u); // a damaged policy must not ask for gigabytes
 }
 
@@ -187,7 +187,8 @@ secret pdb_resize_history(std::span<const uint8_t> history, uint32_t entries) {
 }
 
 static bool add_to_history(samu *sam, const secret &nt_hash) {
-    secret history = pdb_resize_history(pdb_get_pw_history(sam), pdb_history_length());
+    const auto old = pdb_get_pw_history(sam);
+    secret history = pdb_resize_history(old, pdb_history_length(old));
     if (!history.empty()) {
         uint8_t *entries = history.data();
         memmove(entries + PW_HISTORY_ENTRY_LEN, entries, history.size() - PW_HISTORY_ENTRY_LEN);

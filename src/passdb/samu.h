@@ -201,8 +201,9 @@ bool pdb_set_lanman_passwd(samu *sam, std::span<const uint8_t> hash, samu_value_
 bool pdb_set_nt_passwd(samu *sam, std::span<const uint8_t> hash, samu_value_state state);
 bool pdb_set_pw_history(samu *sam, std::span<const uint8_t> history, samu_value_state state);
 bool pdb_set_plaintext_pw_only(samu *sam, const secret &password, samu_value_state state);
-// How many entries the policy wants, and a history cut or filled up with zeros to that many.
-uint32_t pdb_history_length();
+// How many entries the policy wants, or as many as there are when it cannot be read; and a history
+// cut or filled up with zeros to that many.
+uint32_t pdb_history_length(std::span<const uint8_t> history);
 secret pdb_resize_history(std::span<const uint8_t> history, uint32_t entries);
 // Sets the password: both hashes, the time and, for users, the history.
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password);

@@ -115,8 +115,8 @@ secret init_buffer_from_samu(samu *sam) {
     };
     stored.lm_pw = bytes(pdb_get_lanman_passwd(sam));
     stored.nt_pw = bytes(pdb_get_nt_passwd(sam));
-    if (pdb_history_length() > 0)
-        stored.nt_pw_his = bytes(pdb_get_pw_history(sam));
+    if (const auto history = pdb_get_pw_history(sam); pdb_history_length(history) > 0)
+        stored.nt_pw_his = bytes(history);
     stored.acct_ctrl = sam->acct_ctrl;
     stored.logon_divs = sam->logon_divs;
     stored.hours_len = sam->hours_len;
@@ -219,7 +219,7 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
                    "(nt_pw_hist_len % PW_HISTORY_ENTRY_LEN) == 0");
         history = history.first(history.size() - history.size() % PW_HISTORY_ENTRY_LEN);
     }
-    const uint32_t entries = version >= 2 ? pdb_history_length() : 0;
+    const uint32_t entries = version >= 2 ? pdb_history_length(history) : 0;
     pdb_set_pw_history(sam, pdb_resize_history(history, entries).bytes(), SAMU_VALUE_SET);
 
     // The stored group is not read: the group is that of the Unix user.

@@ -60,6 +60,25 @@ TEST_F(Samu, NewPasswordMovesTheHistory) {
     EXPECT_EQ(pdb_get_nt_passwd(machine)[0], mark("one"));
 }
 
+TEST_F(Samu, HistoryStaysWithoutItsPolicy) {
+    ASSERT_TRUE(account_policy_set(POLICY_PASSWORD_HISTORY, 2));
+    samu *sam = samu_new(frame), *back = samu_new(frame);
+    ASSERT_EQ(samu_set_unix(sam, getpwnam_alloc("tux")), NT_STATUS_OK);
+    for (const char *password : {"one", "two"})
+        ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret(password)));
+
+    const std::string policies = directory() + "/account_policy.kvs";
+    close_account_policy();
+    std::filesystem::rename(policies, policies + ".away");
+    std::filesystem::create_directory(policies);
+    EXPECT_TRUE(init_samu_from_buffer(back, SAMU_BUFFER_LATEST, init_buffer_from_samu(sam).bytes()));
+    EXPECT_EQ(history_marks(back), (std::vector{mark("two"), mark("one")}));
+    EXPECT_TRUE(pdb_set_plaintext_passwd(back, secret("three")));
+    EXPECT_EQ(history_marks(back), (std::vector{mark("three"), mark("two")}));
+    std::filesystem::remove(policies);
+    std::filesystem::rename(policies + ".away", policies);
+}
+
 TEST_F(Samu, TheEmptyPasswordIsAPassword) {
     samu *sam = samu_new(frame);
     ASSERT_TRUE(pdb_set_plaintext_passwd(sam, secret("")));
