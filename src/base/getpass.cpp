@@ -16,20 +16,24 @@ namespace {
 
 constexpr size_t longest = 255;
 
-// All that a user ends a program with: the terminal must not stay without echo.
-constexpr int interrupts[] = {SIGINT, SIGQUIT, SIGTERM};
+// All that a user ends a program with: the terminal must not stay without echo. And SIGCONT: a
+// shell that continues a stopped program has put the echo back.
+constexpr int interrupts[] = {SIGINT, SIGQUIT, SIGTERM, SIGCONT};
 volatile sig_atomic_t interrupted = 0;
 
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
-std::optional<secret> read_line_masked(int fd, const sigset_t *mask) {
+// After any other one the terminal gets these settings again.
+std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termios *silent) {
     secret line(longest);
     size_t length = 0;
     while (length < longest) {
         pollfd ready = {fd, POLLIN, 0};
         if (mask && ppoll(&ready, 1, nullptr, mask) == -1) {
-            if (errno == EINTR && !interrupted)
-                continue;
-            return {};
+            if (errno != EINTR || interrupted)
+                return {};
+            if (silent)
+                tcsetattr(fd, TCSANOW, silent);
+            continue;
         }
         uint8_t *next = line.data() + length;
         ssize_t got = read(fd, next, 1);
@@ -49,13 +53,13 @@ void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
 
 } // namespace
 
-std::optional<secret> read_line(int fd) { return read_line_masked(fd, nullptr); }
+std::optional<secret> read_line(int fd) { return read_line_masked(fd, nullptr, nullptr); }
 
 std::optional<secret> rep_getpass(const char *prompt) {
     // Interrupts are blocked except while the line is awaited: none can slip in between the look at
     // the flag and the wait.
     struct sigaction on_interrupt = {};
-    on_interrupt.sa_handler = [](int) { interrupted = 1; };
+    on_interrupt.sa_handler = [](int number) { interrupted = interrupted || number != SIGCONT; };
     sigset_t blocked, before;
     sigemptyset(&blocked);
     for (int number : interrupts) {
@@ -67,16 +71,16 @@ std::optional<secret> rep_getpass(const char *prompt) {
     unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
     const int in = terminal ? terminal.get() : STDIN_FILENO;
     const int out = terminal ? terminal.get() : STDERR_FILENO;
-    termios settings;
+    termios settings, silent;
     bool echo_off = false;
     if (tcgetattr(in, &settings) == 0 && settings.c_lflag & ECHO) {
-        termios silent = settings;
+        silent = settings;
         silent.c_lflag &= ~tcflag_t{ECHO};
         echo_off = tcsetattr(in, TCSAFLUSH, &silent) == 0;
     }
 
     put(out, prompt);
-    std::optional<secret> password = read_line_masked(in, &before);
+    std::optional<secret> password = read_line_masked(in, &before, echo_off ? &silent : nullptr);
     if (echo_off)
         tcsetattr(in, TCSANOW, &settings);
     put(out, "\n");

@@ -92,6 +92,23 @@ TEST_F(TerminalTest, PasswordIsNotShown) {
     EXPECT_EQ(42, status());
 }
 
+// As a shell does with a program that was stopped.
+TEST_F(TerminalTest, NorAfterTheProcessWasContinued) {
+    termios settings;
+    tcgetattr(master_, &settings);
+    settings.c_lflag |= ECHO;
+    tcsetattr(master_, TCSANOW, &settings);
+    kill(child_, SIGCONT);
+    for (int tries = 0; settings.c_lflag & ECHO && tries < 1000; tries++) {
+        msleep(1);
+        tcgetattr(master_, &settings);
+    }
+    EXPECT_TRUE(write_all(master_, "geheim\n", 7));
+    shown_until("\n");
+    EXPECT_EQ("Old password:\r\n", shown_);
+    EXPECT_EQ(42, status());
+}
+
 TEST_F(TerminalTest, InterruptEndsTheProcess) {
     EXPECT_TRUE(write_all(master_, "geh\x03", 4));
     shown_until("signal.\r\n");
