@@ -37,7 +37,7 @@ NTSTATUS tool_services::local_password_change(const std::string &user, uint32_t 
 
 NTSTATUS tool_services::remote_password_change(const std::string &, const std::string &,
                                                const secret &, const secret &, std::string &error) {
-    error = "This build of credtable cannot change passwords on other machines yet.\n";
+    error = "This build of credtable changes only accounts of this machine, and only for root.\n";
     return NT_STATUS_NOT_IMPLEMENTED;
 }
 
