@@ -36,7 +36,7 @@ struct {
     std::list<read_file> files; // the newest first
     lanconf_opener opener = nullptr;
     lanconf_ctx *store = nullptr; // kept for the life of the process
-    uint64_t store_csn = 0;
+    uint64_t store_csn = 0;       // of what was read of it first; 0: nothing yet
     bool loaded = false;
     int role = ROLE_STANDALONE;
     uint32_t announce = 0;
@@ -101,6 +101,12 @@ template <class READ> WERROR read_store(lanconf_ctx &store, uint64_t &csn, READ 
     if (!W_ERROR_IS_OK(status) && status != WERR_NO_SUCH_SERVICE)
         DEBUG(0, "error reading registry configuration: %s\n", win_errstr(status).c_str());
     return status;
+}
+
+// Whatever changes after the first part was read is to be noticed.
+void remember_csn(uint64_t csn) {
+    if (loader.store_csn == 0)
+        loader.store_csn = csn;
 }
 
 bool load_global_from_registry() {
@@ -292,11 +298,10 @@ bool process_registry_service(const std::string &name) {
     uint64_t csn = 0;
     const WERROR status =
         read_store(*store, csn, [&] { return lanconf_get_share(*store, name, service); });
-    if (status == WERR_NO_SUCH_SERVICE)
-        return true;
-    if (!W_ERROR_IS_OK(status) || (service && !process_lanconf_service(*service)))
+    if (status != WERR_NO_SUCH_SERVICE &&
+        (!W_ERROR_IS_OK(status) || (service && !process_lanconf_service(*service))))
         return false;
-    loader.store_csn = csn;
+    remember_csn(csn);
     return true;
 }
 
@@ -314,7 +319,7 @@ bool process_registry_shares() {
         if (service && !strequal(service->name.value_or(""), "global") &&
             !process_lanconf_service(*service))
             return false;
-    loader.store_csn = csn;
+    remember_csn(csn);
     return true;
 }
 
@@ -327,6 +332,7 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
     init_globals(!initialize_globals);
     debug_init();
     loader.files.clear();
+    loader.store_csn = 0;
 
     lp_settings &the = lp();
     if (save_defaults) {

@@ -423,6 +423,14 @@ TEST_F(Loadparm, StoredConfiguration) {
     EXPECT_EQ(lp_workgroup(), "NEWER");
     EXPECT_FALSE(lp_file_list_changed());
 
+    // Nor what changes between the parts of a load: the global section is the old one.
+    memory_store::number++;
+    EXPECT_TRUE(process_registry_shares());
+    EXPECT_TRUE(lp_file_list_changed());
+    memory_store::sections.erase(memory_store::sections.begin());
+    ASSERT_TRUE(load("include = registry\n"));
+    EXPECT_FALSE(lp_file_list_changed()) << "a missing section was read, too";
+
     lanconf_ctx &store = *lp_lanconf_ctx();
     EXPECT_EQ(lanconf_create_share(store, "DATA"), WERR_FILE_EXISTS);
     EXPECT_EQ(lanconf_delete_share(store, "none"), WERR_NO_SUCH_SERVICE);
