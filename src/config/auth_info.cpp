@@ -28,5 +28,6 @@ void set_cmdline_auth_info_getpass(user_auth_info &info) {
     if (info.got_pass || info.use_kerberos)
         return;
     const std::string prompt = "Enter " + info.username + "'s password: ";
-    set_cmdline_auth_info_password(info, rep_getpass(prompt.c_str()).value_or(secret()));
+    if (auto password = rep_getpass(prompt.c_str()))
+        set_cmdline_auth_info_password(info, std::move(*password));
 }

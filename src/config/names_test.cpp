@@ -205,3 +205,13 @@ TEST(AuthInfo, SigningWords) {
     EXPECT_FALSE(set_cmdline_auth_info_signing_state(info, "perhaps"));
     EXPECT_EQ(info.signing_state, SIGNING_UNSET);
 }
+
+TEST(AuthInfo, APasswordThatCannotBeReadIsNotGiven) {
+    in_child([] {
+        setsid(); // without a terminal
+        close(STDIN_FILENO);
+        user_auth_info info = user_auth_info_init();
+        set_cmdline_auth_info_getpass(info);
+        EXPECT_FALSE(get_cmdline_auth_info_got_pass(info));
+    });
+}
