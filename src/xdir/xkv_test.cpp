@@ -364,6 +364,20 @@ TEST_F(xkv_test, one_handle_serves_all_connections) {
     EXPECT_EQ(descriptors(), before);
 }
 
+TEST_F(xkv_test, a_transaction_ends_with_its_connection) {
+    connection stays(path);
+    {
+        connection leaves(path);
+        EXPECT_EQ(xdir_transaction_start(*leaves.context), 0);
+        EXPECT_EQ(xdir_transaction_start(*leaves.context), 0);
+        EXPECT_EQ(leaves.apply("dn: a=b\nc: d\n"), 0);
+    }
+    EXPECT_EQ(stays.search("(c=*)"), "");
+    EXPECT_EQ(stays.apply("dn: a=c\nc: d\n"), 0);
+    EXPECT_NE(kvs_transaction_cancel(xkv_kvs(*stays.context->modules)), 0); // none is open
+    EXPECT_EQ(stays.search("(c=*)"), "a=c");
+}
+
 TEST_F(xkv_test, read_only) {
     { connection(path).apply("dn: a=b\nx: y\n"); }
     connection dir(path, XDIR_CONNECT_READ_ONLY);

@@ -18,7 +18,13 @@ static void join(xkv_wrap &wrap, xkv_private &connection) {
     connection.wrap = &wrap;
     wrap.connections.push_back(&connection);
     hmem_set_destructor(&connection, [](xkv_private *leaving) {
-        std::erase(leaving->wrap->connections, leaving);
+        xkv_wrap &wrap = *leaving->wrap;
+        // What it has begun nobody would end, and the others' changes would wait for ever.
+        for (int &open = leaving->context.transaction_depth; wrap.kvs && open > 0; --open) {
+            kvs_transaction_cancel(wrap.kvs);
+            ++wrap.cancelled;
+        }
+        std::erase(wrap.connections, leaving);
         return 0;
     });
 }
