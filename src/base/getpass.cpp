@@ -81,6 +81,8 @@ std::optional<secret> rep_getpass(const char *prompt) {
 
     put(out, prompt);
     std::optional<secret> password = read_line_masked(in, &before, echo_off ? &silent : nullptr);
+    if (!password || password->size() == longest)
+        tcflush(in, TCIFLUSH); // or the shell shows what is left of the line, and runs it
     if (echo_off)
         tcsetattr(in, TCSANOW, &settings);
     put(out, "\n");

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <poll.h>
 #include <pty.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 
 namespace {
@@ -58,9 +59,12 @@ class TerminalTest : public testing::Test {
         ASSERT_NE(-1, child_);
         if (child_ == 0) {
             secret password = *rep_getpass("Old password:");
+            const bool good = password.text() == "geheim" || password.text() == longest_;
             termios settings;
             tcgetattr(STDIN_FILENO, &settings);
-            _exit(password.text() == "geheim" && settings.c_lflag & ECHO ? 42 : 43);
+            int left = 0;
+            ioctl(STDIN_FILENO, FIONREAD, &left);
+            _exit(good && settings.c_lflag & ECHO && left == 0 ? 42 : 43);
         }
         shown_until(":");
     }
@@ -80,6 +84,7 @@ class TerminalTest : public testing::Test {
         close(master_);
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
+    const std::string longest_ = std::string(255, 'x');
     int master_ = -1;
     pid_t child_ = -1;
     std::string shown_;
@@ -89,6 +94,12 @@ TEST_F(TerminalTest, PasswordIsNotShown) {
     EXPECT_TRUE(write_all(master_, "geheim\n", 7));
     shown_until("\n");
     EXPECT_EQ("Old password:\r\n", shown_);
+    EXPECT_EQ(42, status());
+}
+
+TEST_F(TerminalTest, TheRestOfALongLineIsNoCommand) {
+    const std::string line = longest_ + "rest\n";
+    EXPECT_TRUE(write_all(master_, line.data(), line.size()));
     EXPECT_EQ(42, status());
 }
 
@@ -113,6 +124,21 @@ TEST_F(TerminalTest, InterruptEndsTheProcess) {
     EXPECT_TRUE(write_all(master_, "geh\x03", 4));
     shown_until("signal.\r\n");
     EXPECT_TRUE(shown_.ends_with("\r\nInterupted by signal.\r\n")) << shown_;
+    EXPECT_EQ(1, status());
+}
+
+// What was typed by then would appear at the shell's prompt.
+TEST_F(TerminalTest, NothingIsLeftAfterATermination) {
+    const unique_fd terminal(open(ptsname(master_), O_RDWR | O_NOCTTY));
+    EXPECT_TRUE(write_all(master_, "geh", 3));
+    kill(child_, SIGTERM);
+    shown_until("signal.\r\n");
+    termios settings;
+    tcgetattr(terminal.get(), &settings);
+    settings.c_lflag &= ~tcflag_t{ICANON};
+    tcsetattr(terminal.get(), TCSANOW, &settings);
+    pollfd left = {terminal.get(), POLLIN, 0};
+    EXPECT_EQ(0, poll(&left, 1, 0));
     EXPECT_EQ(1, status());
 }
 
