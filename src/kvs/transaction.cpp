@@ -517,6 +517,7 @@ int kvs_transaction_prepare_commit(kvs_context *kvs) {
         return -1;
     };
     if (!kvs->transaction) {
+        kvs->report.ecode = KVS_ERR_EINVAL;
         kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_prepare_commit: no transaction\n");
         return -1;
     }
@@ -550,6 +551,7 @@ static void write_commit(kvs_context &kvs) {
 
 int kvs_transaction_commit(kvs_context *kvs) {
     if (!kvs->transaction) {
+        kvs->report.ecode = KVS_ERR_EINVAL;
         kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_commit: no transaction\n");
         return -1;
     }
@@ -586,6 +588,7 @@ int kvs_transaction_commit(kvs_context *kvs) {
 
 int kvs_transaction_cancel(kvs_context *kvs) {
     if (!kvs->transaction) {
+        kvs->report.ecode = KVS_ERR_EINVAL;
         kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_cancel: no transaction\n");
         return -1;
     }

@@ -364,6 +364,14 @@ TEST_F(xkv_test, one_handle_serves_all_connections) {
     EXPECT_EQ(descriptors(), before);
 }
 
+TEST_F(xkv_test, without_a_transaction_there_is_no_commit) {
+    connection dir(path);
+    EXPECT_EQ(dir.apply("dn: a=b\nc: d\n"), 0);
+    EXPECT_EQ(xdir_transaction_commit(*dir.context), 1);
+    EXPECT_EQ(dir.apply("dn: a=c\nc: d\n"), 0);
+    EXPECT_EQ(xdir_transaction_cancel(*dir.context), 1);
+}
+
 TEST_F(xkv_test, a_transaction_ends_with_its_connection) {
     connection stays(path);
     {
