@@ -58,11 +58,16 @@ static header new_header(const kvs_storage &file, uint32_t hash_size) {
     return head;
 }
 
-// The header comes last and in one write: a file that was left half-made begins with zeros, and is
+// Must it survive a power failure?
+static bool is_lasting(const kvs_context &kvs) {
+    return !(kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_NOSYNC | KVS_TRANSIENT));
+}
+
+// The header comes last and in one write: a file that was left half-made holds only zeros, and is
 // made anew.
 static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
     kvs_storage &file = *kvs.file;
-    const bool lasting = !(kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_NOSYNC | KVS_TRANSIENT));
+    const bool lasting = is_lasting(kvs);
     file.convert = kvs.flags & KVS_CONVERT;
     file.cut(0);
     file.grow(data_start(hash_size), 0);
@@ -80,10 +85,12 @@ static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
     }
 }
 
-// Byte by byte: the size that we know counts whole words.
-static bool is_blank(kvs_storage &file) {
+// Byte by byte: the size that we know counts whole words. A store that has lost its first sector
+// still has its records, so there all bytes count.
+static bool is_blank(kvs_context &kvs) {
+    const size_t end = is_lasting(kvs) ? SIZE_MAX : sizeof(header);
     uint8_t byte = 0;
-    for (size_t at = 0; at < sizeof(header) && file.peek(at, &byte, 1); at++)
+    for (size_t at = 0; at < end && kvs.file->peek(at, &byte, 1); at++)
         if (byte != 0)
             return false;
     return true;
@@ -92,7 +99,7 @@ static bool is_blank(kvs_storage &file) {
 void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {
     kvs_storage &file = *kvs.file;
     file.refresh();
-    if (create && is_blank(file))
+    if (create && is_blank(kvs))
         kvs_new_database(kvs, hash_size);
     if (file.size() < sizeof(header) || file.size() > UINT32_MAX)
         fail_open(EIO);
