@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/charcnv.h"
 #include "base/smbrun.h"
 #include "base/string_sub.h"
+#include "base/util_str.h"
 #include "config/username.h"
 #include "passdb/log.h"
 #include "passdb/nsbridge.h"
@@ -12,6 +14,11 @@ static bool safe_in_command(const std::string &name) {
     return !name.starts_with('-') && std::none_of(name.begin(), name.end(), [](unsigned char c) {
         return c <= ' ' || c == 0x7f || c == '"' || c == '\'' || c == '`';
     });
+}
+
+std::string script_user_name(const std::string &name) {
+    const std::string lower = strlower_hmem(name);
+    return strequal(lower, name) ? lower : name;
 }
 
 std::optional<int> run_admin_script(const char *caller, std::string command,

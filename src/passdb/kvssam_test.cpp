@@ -1,5 +1,4 @@
-
-
+#include "base/util_file.h"
 #include "dbwrap/dbwrap_util.h"
 #include "kvs/pack.h"
 #include "passdb/acct_flags.h"
@@ -51,7 +50,19 @@ TEST_F(Kvssam, NamesThatCannotBeDecodedAreNotMixedUp) {
     EXPECT_TRUE(there("M\xFCller"));
     EXPECT_FALSE(there("m\xF6ller"));
     EXPECT_FALSE(there("m_ller"));
-    EXPECT_TRUE(pdb_getsampwsid(samu_new(frame), local_sid(1000)));
+    samu *account = samu_new(frame);
+    ASSERT_TRUE(pdb_getsampwsid(account, local_sid(1000)));
+
+    // Nor does a script remove the user "m_ller".
+    const std::string removed = directory() + "/removed";
+    lp_do_parameter(-1, "delete user script", script("remove", "echo $1 > " + removed) + " %u");
+    accounts.add_user("m\xFCller", 1001, 1001);
+    EXPECT_EQ(pdb_delete_user(account), NT_STATUS_OK);
+    EXPECT_EQ(file_load(removed), std::nullopt);
+    ASSERT_EQ(pdb_add_sam_account(make_account("Tux", 1000)), NT_STATUS_OK);
+    EXPECT_EQ(pdb_delete_user(make_account("Tux", 1000)), NT_STATUS_OK);
+    EXPECT_EQ(file_load(removed), "tux\n");
+    lp_do_parameter(-1, "delete user script", "");
 }
 
 TEST_F(Kvssam, NothingChangesWhenAStoreFails) {

@@ -1,6 +1,5 @@
 // How a backend that says nothing else creates and deletes users, maps ids and manages groups: the
 // Unix users and groups are the truth, and the administrator's scripts keep them in step.
-#include "base/charcnv.h"
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/sys_accounts.h"
@@ -25,7 +24,7 @@ NTSTATUS pdb_methods::create_user(const std::string &name, uint32_t acct_ctrl, u
         const bool person = acct_ctrl & ACB_NORMAL && !name.ends_with('$');
         if (!run_admin_script(
                 "_samr_create_user: ", person ? lp_adduser_script() : lp_addmachine_script(),
-                {{"%u", strlower_hmem(name), true}})) {
+                {{"%u", script_user_name(name), true}})) {
             PASSDB_LOG(3, "Could not find user %s and no add script defined\n", name.c_str());
             return NT_STATUS_NO_SUCH_USER;
         }
@@ -54,7 +53,7 @@ NTSTATUS pdb_methods::delete_user(samu *user) {
     const NTSTATUS status = pdb_delete_sam_account(user);
     if (!NT_STATUS_IS_OK(status))
         return status;
-    const std::string name = strlower_hmem(user->username);
+    const std::string name = script_user_name(user->username);
     if (strequal(name, "root"))
         PASSDB_LOG(0, "smb_delete_user: Refusing to delete local system root account!\n");
     else

@@ -251,10 +251,10 @@ NTSTATUS kvssam_methods::rename_sam_account(samu *user, const std::string &new_n
         PASSDB_LOG(0, "Could not start transaction\n");
         return NT_STATUS_ACCESS_DENIED;
     }
-    const std::string old_name = strlower_hmem(user->username);
+    const std::string old_name = script_user_name(user->username);
     if (!update_samacct_only(renamed, packed, KVS_INSERT) ||
-        run_admin_script("", script, {{"%unew", strlower_hmem(new_name)}, {"%uold", old_name}}) !=
-            0 ||
+        run_admin_script("", script,
+                         {{"%unew", script_user_name(new_name)}, {"%uold", old_name}}) != 0 ||
         !update_ridrec_only(renamed, KVS_MODIFY))
         return NT_STATUS_ACCESS_DENIED;
     const NTSTATUS status = dbwrap_delete_bystring(db, user_key(old_name).c_str());
