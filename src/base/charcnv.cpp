@@ -298,13 +298,27 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
     return true;
 }
 
+// The C library's converters keep the last text between their steps. One of the same length takes
+// its place.
+static void forget_last_text(charset_t from, charset_t to, size_t length) {
+    std::string text(length, '_'), out(5 * length, 0);
+    if (is_utf16(from))
+        for (size_t i = from == CHARSET_UTF16LE; i < length; i += 2)
+            text[i] = 0;
+    conversion at{text.data(), text.size(), out.data(), out.size()};
+    smb_iconv(handle(from, to), at);
+}
+
 std::optional<secret> convert_secret(charset_t from, charset_t to, std::span<const uint8_t> src,
                                      bool allow_bad) {
+    if (src.empty())
+        return secret();
     secret out(5 * src.size()); // no charset takes more for a byte
     conversion at{reinterpret_cast<const char *>(src.data()), src.size(),
                   reinterpret_cast<char *>(out.data()), out.size()};
-    if (at.in_left &&
-        convert_string_internal("convert_string", from, to, at, allow_bad) != CONVERTED)
+    const outcome result = convert_string_internal("convert_string", from, to, at, allow_bad);
+    forget_last_text(from, to, src.size());
+    if (result != CONVERTED)
         return std::nullopt;
     out.resize(out.size() - at.out_left);
     return out;

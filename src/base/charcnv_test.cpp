@@ -1,6 +1,8 @@
 #include "base/charcnv.h"
 #include "base/util_unistr.h"
+#include <algorithm>
 #include <cerrno>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -90,6 +92,25 @@ TEST(Charcnv, SecretsAreNeverCut) {
     EXPECT_EQ(converted(CHARSET_DOS, CHARSET_UNIX, "\x82\x82"), "@00e9@00e9");
     set_charsets("UTF-8", "LOCALE", "CP850");
     EXPECT_FALSE(convert_secret(CHARSET_UNIX, CHARSET_DOS, bytes_of("\xE2\x82\xAC"), false));
+}
+
+// The C library converts in two steps, and the text between them has 4 bytes a character.
+TEST(Charcnv, SecretsLeaveNothingBehind) {
+    set_charsets("ISO-8859-15", "LOCALE", "CP850");
+    const std::string_view password = "\xE9\xE8\xEA\xEB\xE0\xE2\xE4";
+    EXPECT_TRUE(convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password), false));
+
+    std::ifstream maps("/proc/self/maps"), memory("/proc/self/mem");
+    std::string line;
+    while (std::getline(maps, line) && !line.ends_with("[heap]"))
+        ;
+    size_t from = 0, to = 0;
+    sscanf(line.c_str(), "%zx-%zx", &from, &to);
+    std::vector<uint32_t> heap((to - from) / 4);
+    memory.seekg(std::streamoff(from));
+    memory.read(reinterpret_cast<char *>(heap.data()), std::streamsize(4 * heap.size()));
+    EXPECT_TRUE(std::ranges::search(heap, bytes_of(password)).empty());
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST(Charcnv, FollowsTheSettings) {
