@@ -1,24 +1,23 @@
 #include "config/loadparm_services.h"
 
-#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/server_stubs.h"
 #include "base/sysfile.h"
 #include "base/util_str.h"
 #include "config/substitute.h"
 
-#include <unordered_map>
+#include <map>
 
 namespace {
 
-std::unordered_map<std::string, int> service_index; // by name in lower case
-std::vector<int> free_slots;                        // the last one freed comes first
+std::map<std::string, int, str_case_less> service_index;
+std::vector<int> free_slots; // the last one freed comes first
 std::function<int(int)> usershare_check;
 
 } // namespace
 
 int find_a_service(std::string_view name) {
-    const auto found = service_index.find(hmem_strdup_lower(name));
+    const auto found = service_index.find(name);
     return found == service_index.end() ? -1 : found->second;
 }
 
@@ -45,7 +44,7 @@ int add_a_service(const service_record &model, std::string_view name) {
           name.data());
     DEBUG(10, "hash_a_service: hashing index %d for service name %.*s\n", service, int(name.size()),
           name.data());
-    service_index[hmem_strdup_lower(name)] = service;
+    service_index[std::string(name)] = service;
     return service;
 }
 
@@ -87,7 +86,7 @@ void lp_remove_service(int service) {
         return;
     service_record &record = lp().services[service];
     DEBUG(5, "free_service: Freeing service %s\n", record.name.c_str());
-    service_index.erase(hmem_strdup_lower(record.name));
+    std::erase_if(service_index, [&](const auto &entry) { return entry.second == service; });
     free_slots.push_back(service);
     record = {}; // not valid
 }

@@ -236,6 +236,12 @@ TEST_F(Loadparm, Services) {
     EXPECT_FALSE(load("[e]\npath = /e\ninclude = registry\n", false));
 }
 
+TEST_F(Loadparm, SectionsNamedInAnotherCharsetStayApart) {
+    ASSERT_TRUE(load("[B\xFCro]\npath = /1\n[B\xF6ro]\npath = /2\n", false));
+    EXPECT_EQ(lp_pathname(lp_servicenumber("B\xFCro")), "/1");
+    EXPECT_EQ(lp_pathname(lp_servicenumber("B\xF6ro")), "/2");
+}
+
 TEST_F(Loadparm, ASectionMayFollowARemovedOne) {
     ASSERT_TRUE(load("[a]\npath = /a\n", false));
     lp_kill_all_services();
