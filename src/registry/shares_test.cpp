@@ -2,6 +2,7 @@
 #include "registry/sharesec.h"
 #include "registry/usershare.h"
 
+#include "base/util_file.h"
 #include "config/loadparm_services.h"
 #include "config/testing.h"
 #include "dbwrap/dbwrap_util.h"
@@ -176,4 +177,48 @@ TEST_F(Shares, OfUsers) {
         file("good", allowed + "/pub");
         EXPECT_EQ(load_usershare_service("good"), -1) << "a directory for everyone";
     });
+}
+
+TEST_F(Shares, AShareMadeAnewKeepsItsAccessList) {
+    if (geteuid() != 0 || access("/proc/locks", R_OK) != 0)
+        GTEST_SKIP() << "the directory has to be root's, and waiting processes visible";
+    const std::string shares = dir + "/usershares", name = shares + "/mine";
+    std::filesystem::create_directory(shares);
+    std::filesystem::permissions(shares, std::filesystem::perms(01770));
+    lp_do_parameter(-1, "usershare path", shares);
+    lp_do_parameter(-1, "usershare max shares", "20");
+    const std::string file = "#VERSION 1\npath=" + dir + "\ncomment=\nusershare_acl=S-1-1-0:R\n";
+    ASSERT_TRUE(file_save(name, file));
+
+    int loaded[2], removed[2];
+    ASSERT_EQ(pipe(loaded) | pipe(removed), 0);
+    char byte = 0;
+    const pid_t server = sys_fork();
+    if (server == 0) {
+        load_usershare_service("mine");
+        write_all(loaded[1], &byte, 1);
+        sys_read(removed[0], &byte, 1);
+        _exit(lp_servicenumber("mine") != -1); // finds no file and wants to delete the list
+    }
+    ASSERT_EQ(sys_read(loaded[0], &byte, 1), 1);
+    std::filesystem::remove(name);
+    db_context *db =
+        db_open(nullptr, (dir + "/share_info.kvs").c_str(), 0, KVS_DEFAULT, O_RDWR, 0600);
+    ASSERT_EQ(db->transaction_start(), 0);
+    write_all(removed[1], &byte, 1);
+    const std::string waits = " " + std::to_string(server) + " ";
+    for (bool waiting = false; !waiting;) { // for our transaction
+        std::ifstream locks("/proc/locks");
+        for (std::string line; std::getline(locks, line);)
+            waiting |= line.find("->") != line.npos && line.find(waits) != line.npos;
+    }
+    ASSERT_TRUE(file_save(name, file)); // its list is the one that is stored
+    ASSERT_EQ(db->transaction_commit(), 0);
+    hmem_free(db);
+    int status = -1;
+    waitpid(server, &status, 0);
+    EXPECT_EQ(status, 0);
+    in_child([] { EXPECT_EQ(mask_of("mine"), 0x80120089u) << "open to everyone"; });
+    for (int fd : {loaded[0], loaded[1], removed[0], removed[1]})
+        close(fd);
 }

@@ -119,10 +119,13 @@ bool set_share_security(const std::string &share, const security_descriptor &sd)
     return true;
 }
 
-bool delete_share_security(const std::string &share) {
+bool delete_share_security(const std::string &share, const std::function<bool()> &still) {
     if (!share_info_db_init())
         return false;
-    const NTSTATUS status = dbwrap_trans_delete(share_db, string_term_kvs_data(secdesc_key(share)));
+    const std::string key = secdesc_key(share);
+    const NTSTATUS status = dbwrap_trans_do(share_db, [&](db_context *db) {
+        return still && !still() ? NT_STATUS_OK : dbwrap_delete(db, string_term_kvs_data(key));
+    });
     if (!NT_STATUS_IS_OK(status))
         DEBUG(0, "delete_share_security: Failed to delete entry for share %s: %s\n", share.c_str(),
               nt_errstr(status).c_str());

@@ -3,6 +3,7 @@
 // directory. Names of shares are taken as they are, case included.
 #include "security/util_seaccess.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,7 +15,8 @@ security_descriptor get_share_security_default(uint32_t access);
 // read.
 std::optional<security_descriptor> get_share_security(const std::string &share);
 bool set_share_security(const std::string &share, const security_descriptor &sd);
-bool delete_share_security(const std::string &share);
+// With a test, the descriptor stays when that is false once no other process can change it.
+bool delete_share_security(const std::string &share, const std::function<bool()> &still = {});
 bool share_access_check(const NT_USER_TOKEN &token, const std::string &share,
                         uint32_t desired_access);
 

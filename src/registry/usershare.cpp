@@ -157,15 +157,30 @@ bool reserved_name(const std::string &name) {
 
 // ---- The directory
 
+// lstat of the file of a share; false when there is none.
+bool find_usershare_file(const std::string &name, struct stat &status) {
+    return lstat((lp_usershare_path() + "/" + name).c_str(), &status) == 0 &&
+           S_ISREG(status.st_mode);
+}
+
+// Its file has gone or makes no share any more.
+void remove_usershare(int service) {
+    const std::string name = lp().services[service].name;
+    struct stat status;
+    const bool gone = !find_usershare_file(name, status);
+    // When it has come back, another process has perhaps stored the access list of the new share:
+    // without one, the share would be open to everyone.
+    delete_share_security(name, [&] { return !gone || !find_usershare_file(name, status); });
+    lp_remove_service(service);
+}
+
 // A service was found under its name: is its file still there, and the same?
 int usershare_exists(int service) {
     const service_record &record = lp().services[service];
     const std::string name = record.name;
     struct stat status;
-    if (lstat((lp_usershare_path() + "/" + name).c_str(), &status) != 0 ||
-        !S_ISREG(status.st_mode)) {
-        delete_share_security(name);
-        lp_remove_service(service);
+    if (!find_usershare_file(name, status)) {
+        remove_usershare(service);
         return -1;
     }
     if (same_time(status.st_mtim, record.usershare_last_mod))
@@ -326,8 +341,7 @@ int load_usershare_shares() {
         if (!service.valid() || service.usershare != usershare_state::pending_delete)
             continue;
         DEBUG(10, "load_usershare_shares: Removing deleted usershare %s\n", service.name.c_str());
-        delete_share_security(service.name);
-        lp_remove_service(i);
+        remove_usershare(i);
     }
     return lp_numservices();
 }
