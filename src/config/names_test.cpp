@@ -151,6 +151,11 @@ TEST(UserLookup, TriesSpellingsInOrder) {
     EXPECT_TRUE(Get_Pwnam_alloc(known));
     EXPECT_FALSE(Get_Pwnam_alloc(known + "a")); // a longer name is not cut
 
+    known = "m_ller";
+    EXPECT_FALSE(Get_Pwnam_alloc("m\xFCller")); // undecodable, but not the same
+    known = "m\xFCller";
+    EXPECT_TRUE(Get_Pwnam_alloc("m\xFCller"));
+
     known = "aBc";
     EXPECT_EQ(get_user_home_dir("ABC"), "/home/x");
     asked.clear();

@@ -36,6 +36,9 @@ std::optional<unix_user> try_upper_case_combinations(std::string &name, size_t s
 std::optional<unix_user> try_spellings(const std::string &given) {
     std::string name = given;
     strlower_m(name);
+    // Bytes that the unix charset lacks have become "_": that would be another user.
+    if (!strequal(name, given))
+        return getpwnam_alloc(given);
     DEBUG(5, "Trying _Get_Pwnam(), username as lowercase is %s\n", name.c_str());
     if (auto found = getpwnam_alloc(name))
         return found;
