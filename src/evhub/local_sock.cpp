@@ -52,6 +52,7 @@ static bool make_socket_directory(const std::string &directory, mode_t permissio
         DEBUG(0, "socket directory %s isn't a directory\n", directory.c_str());
         return false;
     }
+    sec_init();
     if (status.st_uid != sec_initial_uid() || (status.st_mode & 0777) != permissions) {
         DEBUG(0, "invalid permissions on socket directory %s\n", directory.c_str());
         return false;
