@@ -124,6 +124,15 @@ TEST_F(Kvssam, SearchGivesTheWantedAccounts) {
     EXPECT_EQ(machines[0].rid, 1001u);
 }
 
+TEST_F(Kvssam, ASearchOutlivesItsBackend) {
+    ASSERT_EQ(pdb_add_sam_account(make_account("tux", 1000)), NT_STATUS_OK);
+    pdb_search *search = pdb_search_users(frame, 0);
+    initialize_password_db(true, nullptr); // the configuration is read again
+    const auto found = pdb_search_entries(search, 0, 10);
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].account_name, "tux");
+}
+
 TEST_F(Kvssam, ConvertsAnOldFile) {
     { // a file of version 1: no history, and an unused number behind the flags
         const auto text = [](const char *s) { return DATA_BLOB(s, s + strlen(s) + 1); };

@@ -293,6 +293,7 @@ bool kvssam_methods::search_users(pdb_search *search, uint32_t acct_ctrl) {
     });
     if (walked < 0)
         return false;
+    hmem_reference(search, this); // the configuration may choose another backend meanwhile
     search->next_entry = [this, rids = std::move(rids), next = size_t(0),
                           acct_ctrl](pdb_search_entry &entry) mutable {
         return next_entry(rids, next, acct_ctrl, entry);
