@@ -133,6 +133,16 @@ TEST_F(Groups, ADomainGroupAndItsMembers) {
     EXPECT_EQ(pdb_create_alias("new alias", rid), NT_STATUS_ACCESS_DENIED); // no bridge, no gid
 }
 
+// Group id 0 means that nobody knows one; it is also that of root's group.
+TEST_F(Groups, AScriptThatMakesNoGroupGivesNoneToRoot) {
+    accounts.add_group("root", 0);
+    lp_do_parameter(-1, "add group script", "true");
+    uint32_t rid;
+    EXPECT_EQ(pdb_create_dom_group("new", rid), NT_STATUS_ACCESS_DENIED);
+    group_map map;
+    EXPECT_FALSE(pdb_getgrgid(map, 0));
+}
+
 TEST_F(Groups, Scripts) {
     gid_t gid;
     EXPECT_EQ(smb_create_group("new", gid), -1);

@@ -275,7 +275,7 @@ NTSTATUS pdb_methods::create_dom_group(const std::string &name, uint32_t &rid) {
     gid_t gid;
     if (group)
         gid = group->gr_gid;
-    else if (smb_create_group(name, gid) != 0 || !sys_getgrgid(gid))
+    else if (smb_create_group(name, gid) != 0 || gid == 0 || !sys_getgrgid(gid)) // 0: not found
         return NT_STATUS_ACCESS_DENIED;
 
     if (!(pdb_capabilities() & PDB_CAP_STORE_RIDS))

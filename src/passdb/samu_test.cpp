@@ -71,7 +71,8 @@ TEST_F(Samu, HistoryStaysWithoutItsPolicy) {
     close_account_policy();
     std::filesystem::rename(policies, policies + ".away");
     std::filesystem::create_directory(policies);
-    EXPECT_TRUE(init_samu_from_buffer(back, SAMU_BUFFER_LATEST, init_buffer_from_samu(sam).bytes()));
+    EXPECT_TRUE(
+        init_samu_from_buffer(back, SAMU_BUFFER_LATEST, init_buffer_from_samu(sam).bytes()));
     EXPECT_EQ(history_marks(back), (std::vector{mark("two"), mark("one")}));
     EXPECT_TRUE(pdb_set_plaintext_passwd(back, secret("three")));
     EXPECT_EQ(history_marks(back), (std::vector{mark("three"), mark("two")}));
