@@ -174,7 +174,7 @@ TEST_F(kvs_opening, only_nothing_becomes_a_database) {
         {std::string(100, '\0'), true},
         {std::string(696, '\0'), true},
         {std::string(168, '\0') + "rest", false}, // a store that has lost its beginning
-        {"a\n", false}, // less than a word
+        {"a\n", false},                           // less than a word
         {"hello\n", false},
         {std::string(167, '\0') + "x", false},
         {std::string("KVS file\n\0", 10) + std::string(158, '\0'), false},
