@@ -185,7 +185,7 @@ bool gencache_get_data_blob(const char *keystr, DATA_BLOB *blob, time_t *timeout
     if (!keystr || !gencache_init())
         return false;
     std::optional<DATA_BLOB> value = kvs_fetch_bystring(cache_notrans, keystr);
-    if (!value)
+    if (!value && kvs_error(cache_notrans) == KVS_ERR_NOEXIST) // else it may have been deleted
         value = kvs_fetch_bystring(cache, keystr);
     if (!value) {
         DEBUG_CACHE(10, "Cache entry with key = %s couldn't be found \n", keystr);

@@ -110,3 +110,18 @@ TEST_F(gencache, a_damaged_file_is_emptied) {
     close(other);
     in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
 }
+
+// What was deleted does not come back from the stable file when nobody can tell that it was.
+TEST_F(gencache, a_damaged_scratch_file) {
+    in_child([&] {
+        EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60));
+        EXPECT_TRUE(gencache_stabilize());
+        EXPECT_TRUE(gencache_del("A"));
+        in_child([&] { // closing the file here would drop our locks
+            const int fd = open((dir + "/gencache_notrans.kvs").c_str(), O_RDWR);
+            const std::string heads(4 * 131, 'x');
+            EXPECT_EQ(pwrite(fd, heads.data(), heads.size(), 172), ssize_t(heads.size()));
+        });
+        EXPECT_EQ(get("A"), "(none)");
+    });
+}
