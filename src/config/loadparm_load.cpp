@@ -90,14 +90,17 @@ bool process_lanconf_service(const lanconf_service &service) {
     return end_service();
 }
 
-// Reads until nothing has changed meanwhile. The number then belongs to what was read, so that
-// every later change is noticed.
+// Reads until nothing has changed meanwhile, but not for ever. The number is the one before the
+// last reading, so that every later change is noticed.
 template <class READ> WERROR read_store(lanconf_ctx &store, uint64_t &csn, READ read) {
     WERROR status;
-    lanconf_changed(store, &csn, std::nullopt, nullptr);
-    do
+    uint64_t now = 0;
+    lanconf_changed(store, &now, std::nullopt, nullptr);
+    int tries = 10;
+    do {
+        csn = now;
         status = read();
-    while (lanconf_changed(store, &csn, std::nullopt, nullptr));
+    } while (lanconf_changed(store, &now, std::nullopt, nullptr) && --tries > 0);
     if (!W_ERROR_IS_OK(status) && status != WERR_NO_SUCH_SERVICE)
         DEBUG(0, "error reading registry configuration: %s\n", win_errstr(status).c_str());
     return status;

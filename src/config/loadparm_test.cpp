@@ -429,7 +429,18 @@ TEST_F(Loadparm, StoredConfiguration) {
     EXPECT_EQ(lp_workgroup(), "NEWER");
     EXPECT_FALSE(lp_file_list_changed());
 
-    // Nor what changes between the parts of a load: the global section is the old one.
+    // Whoever changes something all the time does not hold up the load.
+    static const std::function<void()> again = [] {
+        memory_store::number++;
+        memory_store::after_next_read = again;
+    };
+    again();
+    EXPECT_TRUE(load("include = registry\n"));
+    EXPECT_TRUE(lp_file_list_changed());
+    memory_store::after_next_read = nullptr;
+    ASSERT_TRUE(load("include = registry\n"));
+
+    // Nor is lost what changes between the parts of a load: the global section is the old one.
     memory_store::number++;
     EXPECT_TRUE(process_registry_shares());
     EXPECT_TRUE(lp_file_list_changed());
