@@ -74,9 +74,10 @@ static outcome change_account(const std::string &user_name, uint32_t flags,
         return {NT_STATUS_UNSUCCESSFUL, failure};
     if (const NTSTATUS status = pdb_update_sam_account(sam); !NT_STATUS_IS_OK(status))
         return {status, "Failed to modify entry for user %s.\n"};
+    // Of both flags it is enabling that holds.
     return {NT_STATUS_OK, flags & PWFLAG_ADD_USER       ? "Added user %s.\n"
-                          : flags & PWFLAG_DISABLE_USER ? "Disabled user %s.\n"
                           : flags & PWFLAG_ENABLE_USER  ? "Enabled user %s.\n"
+                          : flags & PWFLAG_DISABLE_USER ? "Disabled user %s.\n"
                           : flags & PWFLAG_NO_PASSWORD  ? "User %s password set to none.\n"
                                                         : nullptr};
 }

@@ -91,6 +91,7 @@ TEST_F(LocalPasswordChange, FlagsAndMessages) {
         {U | D, true, PWFLAG_SET_PASSWORD, U | D, ""},
         {U, false, PWFLAG_NO_PASSWORD | PWFLAG_SET_PASSWORD, U, "User tux password set to none.\n"},
         {U, false, PWFLAG_SET_PASSWORD | PWFLAG_DISABLE_USER, U | D, "Disabled user tux.\n"},
+        {U, false, PWFLAG_DISABLE_USER | PWFLAG_ENABLE_USER, U, "Enabled user tux.\n"},
         // An account that is there is not added.
         {U, false, PWFLAG_ADD_USER | PWFLAG_SET_PASSWORD, U, ""},
     };
