@@ -33,8 +33,11 @@ constexpr int always = O_NOFOLLOW | O_CLOEXEC;
 static unique_fd lock_removals(const std::string &path) {
     const std::string directory = path.substr(0, path.rfind('/') + 1) + ".";
     unique_fd fd(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    for (int tries = 0; fd && flock(fd.get(), LOCK_EX | LOCK_NB) != 0 && tries < 100; tries++)
+    for (int tries = 0; tries < 100 && flock(fd.get(), LOCK_EX | LOCK_NB) != 0; tries++) {
+        if (errno != EWOULDBLOCK) // some file systems lock no directories
+            break;
         msleep(10);
+    }
     return fd;
 }
 
