@@ -130,6 +130,19 @@ TEST_F(Shares, OfUsers) {
         EXPECT_TRUE(lp_guest_ok(good));
         EXPECT_FALSE(lp_readonly(good));
 
+        // What the administrator forbids ends also for shares that are known already.
+        lp_do_parameter(-1, "usershare allow guests", "no");
+        EXPECT_EQ(process_usershare_file(shares, "good", -1), good);
+        EXPECT_FALSE(lp_guest_ok(good));
+        lp_do_parameter(-1, "usershare allow guests", "yes");
+        file("good", allowed + "/pub", "2", "guest_ok=y\n\n");
+        EXPECT_EQ(process_usershare_file(shares, "good", -1), good);
+        EXPECT_TRUE(lp_guest_ok(good));
+        lp_do_parameter(-1, "usershare allow guests", "no");
+        file("good", allowed + "/pub", "2", "guest_ok=y\n");
+        EXPECT_EQ(process_usershare_file(shares, "good", -1), good);
+        EXPECT_FALSE(lp_guest_ok(good));
+
         // Whatever a user may write, it opens no other directory and replaces no other share.
         std::filesystem::create_directory(allowed + "/private");
         const std::string refused[] = {

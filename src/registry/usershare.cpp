@@ -282,6 +282,8 @@ int process_usershare_file(const std::string &directory, const std::string &name
         }
         if (same_time(service.usershare_last_mod, seen.st_mtim)) {
             service.usershare = usershare_state::valid;
+            if (!lp_usershare_allow_guests())
+                service.values.get<bool>("guest ok") = lp_guest_ok(template_service);
             return known;
         }
         known_path = service.values.get<std::string>("path");
@@ -304,8 +306,8 @@ int process_usershare_file(const std::string &directory, const std::string &name
     record.usershare_last_mod = seen.st_mtim;
     record.values.get<bool>("-valid") = true;
     record.values.get<bool>("read only") = false;
-    if (lp_usershare_allow_guests())
-        record.values.get<bool>("guest ok") = share->guest_ok;
+    record.values.get<bool>("guest ok") =
+        lp_usershare_allow_guests() ? share->guest_ok : lp_guest_ok(template_service);
     record.values.get<std::string>("path") = share->path;
     record.values.get<std::string>("comment") = share->comment;
     return service;
