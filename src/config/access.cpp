@@ -81,7 +81,7 @@ bool string_match(const std::string &token, const std::string &text) {
     if (strequal(token, "ALL") || strequal(token, "FAIL"))
         return true;
     if (strequal(token, "LOCAL"))
-        return text.find('.') == text.npos && !strequal(text, "unknown");
+        return text.find('.') == text.npos && !strequal(text, "unknown") && !is_ipaddress(text);
     if (strequal(token, text))
         return true;
     if (token.back() == '.')
@@ -89,6 +89,12 @@ bool string_match(const std::string &token, const std::string &text) {
     if (looks_masked(token, text))
         return masked_match(token, text);
     return token.find_first_of("*?") != token.npos && unix_wild_match(token, text);
+}
+
+// "10.1." and "10.*" mean addresses: a host may be named 10.1.example by whoever owns the domain.
+static bool means_addresses(const std::string &token) {
+    return isdigit((unsigned char)token[0]) && token.find('.') != token.npos &&
+           token.find_first_not_of("0123456789.*?") == token.npos;
 }
 
 bool client_match(const std::string &token, const access_client &client) {
@@ -99,7 +105,7 @@ bool client_match(const std::string &token, const access_client &client) {
     return string_match(token, client.addr) ||
            (is_mapped(client.addr) && !is_mapped(token) &&
             string_match(token, client.addr.substr(mapped.size()))) ||
-           (!client.name.empty() && string_match(token, client.name));
+           (!client.name.empty() && !means_addresses(token) && string_match(token, client.name));
 }
 
 bool list_match(const std::vector<std::string> &list, const access_client &client,

@@ -26,7 +26,13 @@ TEST(HostAccess, Lists) {
         {{"10.0.0.0/x"}, {}, "", "10.1.2.3", false},
         {{"LOCAL"}, {}, "host", "1.2.3.4", true},
         {{"LOCAL"}, {}, "host.example", "1.2.3.4", false},
+        {{"LOCAL"}, {}, "host.example", "2001:db8::1", false},
+        {{"LOCAL"}, {}, "", "2001:db8::1", false},
         {{".example"}, {}, "host.EXAMPLE", "1.2.3.4", true},
+        {{"host."}, {}, "host.example", "1.2.3.4", true},
+        // Whoever has a domain of his own can name a host like an address.
+        {{"192.168.1."}, {}, "192.168.1.example", "1.2.3.4", false},
+        {{"192.168.*"}, {}, "192.168.1.example", "1.2.3.4", false},
         {{"h*t"}, {}, "host", "1.2.3.4", true},
         {{"a"}, {"b"}, "c", "1.2.3.4", true},
         {{"a"}, {"b"}, "b", "1.2.3.4", false},
