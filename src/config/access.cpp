@@ -119,7 +119,11 @@ bool list_match(const std::vector<std::string> &list, const access_client &clien
 
 bool allow_access(const std::vector<std::string> &deny, const std::vector<std::string> &allow,
                   const std::string &client_name, const std::string &client_addr) {
-    const access_client client{client_name, client_addr};
+    // A host without a name comes under its address, with "_" for each colon.
+    std::string nameless = client_addr;
+    std::replace_if(
+        nameless.begin(), nameless.end(), [](char c) { return c == ':' || c == '%'; }, '_');
+    const access_client client{client_name == nameless ? "" : client_name, client_addr};
     auto in = [&](const std::vector<std::string> &list) {
         return list_match(list, client, client_match);
     };

@@ -27,7 +27,7 @@ TEST(HostAccess, Lists) {
         {{"LOCAL"}, {}, "host", "1.2.3.4", true},
         {{"LOCAL"}, {}, "host.example", "1.2.3.4", false},
         {{"LOCAL"}, {}, "host.example", "2001:db8::1", false},
-        {{"LOCAL"}, {}, "", "2001:db8::1", false},
+        {{"LOCAL"}, {}, "2001_db8__1", "2001:db8::1", false}, // the "name" of one without a name
         {{".example"}, {}, "host.EXAMPLE", "1.2.3.4", true},
         {{"host."}, {}, "host.example", "1.2.3.4", true},
         // Whoever has a domain of his own can name a host like an address.
