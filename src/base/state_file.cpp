@@ -1,6 +1,7 @@
 #include "base/state_file.h"
 
 #include "base/debug.h"
+#include "base/random.h"
 #include "base/system.h"
 
 #include <cerrno>
@@ -29,20 +30,35 @@ constexpr int always = O_NOFOLLOW | O_CLOEXEC;
 
 // Of several processes that find a file unsound, the slower ones must not remove what the first has
 // made in its place: they would work on different files, and exclude nobody. Anyone can hold this
-// lock, so the wait has an end.
+// lock, so a process waits for a second in all, however often things are put in its way.
 static unique_fd lock_removals(const std::string &path) {
     const std::string directory = path.substr(0, path.rfind('/') + 1) + ".";
     unique_fd fd(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    for (int tries = 0; tries < 100 && flock(fd.get(), LOCK_EX | LOCK_NB) != 0; tries++) {
-        if (errno != EWOULDBLOCK) // some file systems lock no directories
-            break;
-        msleep(10);
-    }
+    static int waits = 100;
+    while (flock(fd.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && waits-- > 0)
+        msleep(10); // some file systems lock no directories: no wait there
     return fd;
 }
 
+// Puts a new file into the place of an unsound one in a single step: whoever watches the directory
+// could otherwise be faster with the next one every time.
+static int replace_file(const std::string &path, mode_t mode) {
+    const std::string name = path + "." + generate_random_str_list(8, "0123456789abcdef");
+    unique_fd fd(open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | always, mode));
+    // Only an exchange moves directories, and not every file system has it.
+    if (fd && renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) != 0 &&
+        rename(name.c_str(), path.c_str()) != 0) {
+        unlink(name.c_str());
+        return -1;
+    }
+    if (unlink(name.c_str()) != 0) // a full directory stays under this name
+        rmdir(name.c_str());
+    return fd.release();
+}
+
 // ENOENT: there is none, or none any more.
-static int open_existing(const std::string &path, int flags, state_file kind, bool locked = false) {
+static int open_existing(const std::string &path, int flags, mode_t mode, state_file kind,
+                         bool locked = false) {
     // Without O_CREAT, which the kernel refuses for another user's file in a directory like
     // /var/lock, and without O_TRUNC before the file is known to be sound. O_NONBLOCK means nothing
     // to a regular file; anything else must not hold us up.
@@ -60,9 +76,12 @@ static int open_existing(const std::string &path, int flags, state_file kind, bo
     }
     if (fault && kind == state_file::transient && !locked) {
         const unique_fd lock = lock_removals(path);
-        return open_existing(path, flags, kind, true);
+        return open_existing(path, flags, mode, kind, true);
     }
-    if (fault && kind == state_file::transient && (unlink(path.c_str()) == 0 || errno == ENOENT)) {
+    if (fault && locked && flags & O_CREAT) {
+        if (int made = replace_file(path, mode); made != -1)
+            return made;
+    } else if (fault && locked && (unlink(path.c_str()) == 0 || rmdir(path.c_str()) == 0)) {
         errno = ENOENT;
         return -1;
     }
@@ -77,7 +96,7 @@ int open_state_file(const std::string &path, int flags, mode_t mode, state_file 
     // Somebody who keeps putting things in the way of a transient file does not hold us for ever.
     for (int tries = 0; tries < 100; tries++) {
         if (!(flags & O_EXCL)) {
-            int fd = open_existing(path, flags, kind);
+            int fd = open_existing(path, flags, mode, kind);
             if (fd != -1 || errno != ENOENT || !(flags & O_CREAT))
                 return fd;
         }

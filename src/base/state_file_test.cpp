@@ -48,6 +48,8 @@ TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
     } cases[] = {
         {"link", [&] { ASSERT_EQ(0, symlink(target.c_str(), path.c_str())); }},
         {"fifo", [&] { ASSERT_EQ(0, mkfifo(path.c_str(), 0600)); }},
+        {"directory", [&] { ASSERT_EQ(0, mkdir(path.c_str(), 0755)); }},
+        {"full directory", [&] { std::filesystem::create_directories(path + "/more"); }},
         {"leased",
          [&] {
              file_save(path, "evil");
@@ -78,6 +80,22 @@ TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
         EXPECT_EQ("", fd_load(fd.get())) << c.what;
         EXPECT_EQ("untouched", file_load(target));
         unlink(path.c_str());
+    }
+}
+
+// Otherwise every command would go on without the mutex.
+TEST_F(StateFileTest, NobodyIsFasterThanAReplacement) {
+    const std::string path = dir_ + "a.kvs";
+    std::vector<std::jthread> others;
+    for (int i = 0; i < 6; i++)
+        others.emplace_back([&](std::stop_token end) {
+            while (!end.stop_requested())
+                (void)!symlink("elsewhere", path.c_str());
+        });
+    for (int i = 0; i < 300; i++) {
+        unlink(path.c_str());
+        unique_fd fd(open_state_file(path, O_RDWR | O_CREAT, 0600, state_file::transient));
+        ASSERT_TRUE(fd) << i << ": " << strerror(errno);
     }
 }
 
