@@ -13,8 +13,10 @@
 #include "config/username.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <ctime>
 #include <list>
+#include <unistd.h>
 
 namespace {
 
@@ -50,6 +52,13 @@ std::string expand_file_name(std::string_view name) {
     };
     return alloc_sub_basic(one_part(get_current_username()), one_part(current_user_info.domain),
                            name);
+}
+
+// A file that cannot be looked at is not missing, except one that is kept from ordinary users.
+bool is_missing(const std::string &name) {
+    errno = 0; // stays so for a directory
+    return !file_exist(name) && (errno == 0 || errno == ENOENT || errno == ENOTDIR ||
+                                 errno == ENAMETOOLONG || (errno == EACCES && geteuid() != 0));
 }
 
 void add_to_file_list(std::string_view name, const std::string &substituted) {
@@ -270,7 +279,7 @@ bool handle_include(int service, std::string_view value, parm_value &target) {
     const std::string name = expand_file_name(value);
     add_to_file_list(value, name);
     target = name;
-    if (!file_exist(name)) {
+    if (is_missing(name)) {
         DEBUG(2, "Can't find include file %s\n", name.c_str());
         return true;
     }

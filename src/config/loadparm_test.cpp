@@ -128,6 +128,8 @@ TEST_F(Loadparm, WhatFailsALoad) {
              "idmap uid = 100-50", "copy = x", "include = registry", "= x", includes_itself})
         EXPECT_FALSE(load("ldap admin dn = cn=a\n" + line + "\n")) << line;
     EXPECT_EQ(lp_ldap_admin_dn(), "cn=a"); // what was set before the failure stays
+    std::filesystem::create_symlink("loop", dir + "/loop");
+    EXPECT_FALSE(load("include = " + dir + "/loop\n")) << "nobody knows what it holds";
     EXPECT_FALSE(lp_load(dir + "/missing", true, false, false, true));
 
     for (const char *line : {"idmap uid = 1000 - 2000", "no such option = 1", "create mask = 9",
