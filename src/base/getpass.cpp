@@ -21,6 +21,13 @@ constexpr size_t longest = 255;
 constexpr int interrupts[] = {SIGINT, SIGQUIT, SIGTERM, SIGCONT};
 volatile sig_atomic_t interrupted = 0;
 
+// A terminal whose window or connection was closed reads like the end of input, which is the empty
+// password.
+bool hung_up(int fd) {
+    termios settings;
+    return tcgetattr(fd, &settings) != 0 && errno == EIO;
+}
+
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
 // After any other one the terminal gets these settings again.
 std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termios *silent) {
@@ -39,7 +46,7 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termi
         ssize_t got = read(fd, next, 1);
         if (got == -1 && errno == EINTR)
             continue;
-        if (got == -1)
+        if (got == -1 || (got == 0 && hung_up(fd)))
             return {};
         if (got == 0 || *next == '\n')
             break;

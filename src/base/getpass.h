@@ -6,7 +6,7 @@
 
 // One line of at most 255 characters without its newline, read byte by byte, so that nothing behind
 // it is taken. The rest of a longer line is the next reading; the end of input gives an empty one.
-// None: the descriptor cannot be read.
+// None: the descriptor cannot be read, or is a terminal that was closed.
 std::optional<secret> read_line(int fd);
 
 // Prompts on the terminal and reads without echo; without a terminal, prompts on standard error and

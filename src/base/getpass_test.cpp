@@ -51,6 +51,23 @@ TEST(GetpassTest, AWaitThatFailsGivesNoPassword) {
     });
 }
 
+TEST(GetpassTest, AClosedTerminalGivesNoPassword) {
+    int master;
+    const pid_t child = forkpty(&master, nullptr, nullptr, nullptr);
+    ASSERT_NE(-1, child);
+    if (child == 0) {
+        signal(SIGHUP, SIG_IGN); // which may come later than the end of input
+        const bool given = rep_getpass(":") || rep_getpass(":") || read_line(STDIN_FILENO);
+        _exit(given ? 43 : 42);
+    }
+    char prompt;
+    EXPECT_EQ(1, sys_read(master, &prompt, 1));
+    close(master);
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(42, WEXITSTATUS(status));
+}
+
 // A child with a terminal of its own asks for a password; what it shows comes through the master.
 class TerminalTest : public testing::Test {
   protected:

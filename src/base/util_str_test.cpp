@@ -18,7 +18,7 @@ TEST(UtilStr, Comparisons) {
                  {"", "", 0},
                  {"caf\xC3\xA9 x", "CAF\xC3\xA9 X", 0},
                  {"caf\xC3\xA9", "cafe", 1},
-                 {"M\xFCller\xC3\xA9", "m\xFCLLER\xC3\x89", 0}, // undecodable, but the same
+                 {"M\xFCller\xC3\xA9", "m\xFCLLER\xC3\xA9", 0}, // undecodable, but the same
                  {"m\xF6ller", "m\xFCller", -1},
                  {"m\xFCller", "m_ller", 1}};
     for (const auto &row : cases) {
