@@ -50,6 +50,7 @@ TEST_F(dn_test, refuses_what_is_no_name) {
                              "1cn=a",
                              "c_n=a",
                              " @SPECIAL=a",
+                             " @a=b",
                              "cn=a+b",
                              "cn=a=b",
                              "cn=a\\gb",
