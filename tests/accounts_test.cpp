@@ -330,6 +330,15 @@ TEST_F(Accounts, NoChangeUndoesAnother) {
     }
 }
 
+TEST_F(Accounts, AStrangersOldGroupFileIsIgnored) {
+    const std::string path = T + "/lock/group_mapping.kvs";
+    std::ofstream(path) << "evil";
+    ASSERT_EQ(chown(path.c_str(), 65534, 65534), 0);
+    expect("-D 0 -s -a games", 0,
+           "Ignoring " + path + ", which belongs to uid 65534\nAdded user games.\n");
+    EXPECT_EQ(content(path), "evil");
+}
+
 TEST_F(Accounts, GroupsOfTheOldFileAreTakenOver) {
     const std::string old_path = T + "/lock/group_mapping.kvs";
     dom_sid admins, users, member;

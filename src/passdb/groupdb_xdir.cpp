@@ -3,6 +3,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/nterr.h"
 #include "base/util_str.h"
@@ -305,9 +306,15 @@ bool take_over(const old_records &records) {
     return each(upgrade_map_record) && each(upgrade_alias_record);
 }
 
-bool exists(const std::string &path) {
+// Where everybody may make files, one under this name must not cost the group mappings.
+bool have_old_file(const std::string &path) {
     struct stat st;
-    return stat(path.c_str(), &st) == 0;
+    if (lstat(path.c_str(), &st) != 0)
+        return false;
+    if (st.st_uid == geteuid())
+        return true;
+    PASSDB_LOG(0, "Ignoring %s, which belongs to uid %u\n", path.c_str(), unsigned(st.st_uid));
+    return false;
 }
 
 // All or nothing. When it fails, the old file stays and the next start tries again.
@@ -315,7 +322,7 @@ bool mapping_upgrade(const std::string &old_path) {
     xdir_transaction transaction(*directory);
     if (transaction.code() != XDIR_SUCCESS)
         return false;
-    if (!exists(old_path)) // another process was faster
+    if (!have_old_file(old_path)) // another process was faster
         return true;
     old_records records;
     if (!read_old_file(old_path, records) || !take_over(records) ||
@@ -338,7 +345,7 @@ bool open_directory(const std::string &path) {
         chmod(path.c_str(), 0600) == -1 || !add_rules())
         return false;
     const std::string old_path = state_path("group_mapping.kvs");
-    return !exists(old_path) || mapping_upgrade(old_path);
+    return !have_old_file(old_path) || mapping_upgrade(old_path);
 }
 
 } // namespace
