@@ -9,16 +9,14 @@
 #include <sys/file.h>
 
 // What is wrong with an open state file; null when it is sound.
-static const char *fault_of(int fd, state_file kind) {
+static const char *fault_of(int fd) {
     struct stat status;
     if (fstat(fd, &status) != 0)
         return strerror(errno);
     if (!S_ISREG(status.st_mode))
         return "not a regular file";
-    if (const uid_t user = geteuid(); user != 0) {
-        const bool trusted = status.st_uid == 0 || status.st_uid == user;
-        return kind == state_file::store && !trusted ? "it belongs to another user" : nullptr;
-    }
+    if (const uid_t user = geteuid(); user != 0)
+        return status.st_uid == 0 || status.st_uid == user ? nullptr : "it belongs to another user";
     if (status.st_uid != 0)
         return "it does not belong to root";
     if (status.st_mode & S_IWOTH || (status.st_mode & S_IWGRP && status.st_gid != 0))
@@ -65,7 +63,7 @@ static int open_existing(const std::string &path, int flags, mode_t mode, state_
     unique_fd fd(open(path.c_str(), (flags & ~(O_CREAT | O_TRUNC)) | O_NONBLOCK | always));
     const char *fault = nullptr;
     if (fd) {
-        fault = fault_of(fd.get(), kind);
+        fault = fault_of(fd.get());
         errno = EPERM;
     } else if (errno == ELOOP) {
         fault = "it is a symbolic link";

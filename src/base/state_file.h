@@ -4,8 +4,8 @@
 #include <sys/types.h>
 
 // Opens such a file, close-on-exec. No symbolic link is followed, the file is a regular one, and
-// when root opens it, it belongs to root and others cannot write it. The stores of other users are
-// root's or their own. A transient file (cache, queue, mutex) that fails the check is removed and
+// when root opens it, it belongs to root and others cannot write it. Other users take root's files
+// and their own. A transient file (cache, queue, mutex) that fails the check is removed and
 // made anew; a store is refused and logged. Flags and mode are those of open(); -1 and errno on
 // failure.
 enum class state_file { store, transient };

@@ -83,6 +83,23 @@ TEST_F(StateFileTest, WhatIsUnsoundIsRefusedOrReplaced) {
     }
 }
 
+TEST_F(StateFileTest, AnOrdinaryUserBelievesNoStranger) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    const std::string path = dir_ + "a.kvs";
+    file_save(path, "evil");
+    chmod(path.c_str(), 0666);
+    ASSERT_EQ(0, chown(path.c_str(), 65534, 0));
+    chmod(dir_.c_str(), 01777);
+    in_child([&] {
+        ASSERT_EQ(0, setresuid(1000, 1000, 1000));
+        for (state_file kind : {state_file::store, state_file::transient})
+            for (int flags : {O_RDONLY, O_RDWR | O_CREAT})
+                EXPECT_EQ(-1, open_state_file(path, flags, 0600, kind));
+    });
+    EXPECT_EQ("evil", file_load(path));
+}
+
 // Otherwise every command would go on without the mutex.
 TEST_F(StateFileTest, NobodyIsFasterThanAReplacement) {
     const std::string path = dir_ + "a.kvs";

@@ -15,7 +15,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fnmatch.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #define DEBUG_CACHE(level, ...) DEBUG_CLASS(DEBUG_KVS, level, __VA_ARGS__)
@@ -61,21 +60,8 @@ static std::string printable(KVS_DATA data) { // up to a NUL
 
 // --- opening ---
 
-// An ordinary user takes the word of root and his own.
-static bool is_trusted(kvs_context *kvs) {
-    struct stat st;
-    return geteuid() == 0 ||
-           (fstat(kvs_fd(kvs), &st) == 0 && (st.st_uid == 0 || st.st_uid == geteuid()));
-}
-
 static kvs_context *open_cache_file(const std::string &path, int flags, int open_flags) {
-    kvs_context *kvs = kvs_open_log(path.c_str(), 0, flags | KVS_TRANSIENT, open_flags, 0644);
-    if (kvs && !is_trusted(kvs)) {
-        kvs_close(kvs);
-        errno = EPERM;
-        return nullptr;
-    }
-    return kvs;
+    return kvs_open_log(path.c_str(), 0, flags | KVS_TRANSIENT, open_flags, 0644);
 }
 
 // The stable file, whole: a damaged one loses its contents.
