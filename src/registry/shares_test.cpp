@@ -145,9 +145,13 @@ TEST_F(Shares, OfUsers) {
 
         // Whatever a user may write, it opens no other directory and replaces no other share.
         std::filesystem::create_directory(allowed + "/private");
-        const std::string refused[] = {
-            "pub",           allowed + "/../secret", allowed + "/link",
-            dir + "/secret", allowed + "/private",   allowed + "/missing"};
+        const std::string refused[] = {"",
+                                       "pub",
+                                       allowed + "/../secret",
+                                       allowed + "/link",
+                                       dir + "/secret",
+                                       allowed + "/private",
+                                       allowed + "/missing"};
         for (const std::string &path : refused) {
             file("bad", path);
             EXPECT_EQ(process_usershare_file(shares, "bad", -1), -1) << path;
@@ -234,4 +238,22 @@ TEST_F(Shares, AShareMadeAnewKeepsItsAccessList) {
     in_child([] { EXPECT_EQ(mask_of("mine"), 0x80120089u) << "open to everyone"; });
     for (int fd : {loaded[0], loaded[1], removed[0], removed[1]})
         close(fd);
+}
+
+TEST_F(Shares, AUserDoesNotInheritThePathOfAnother) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "files of several users";
+    const std::string path = dir + "/alices", name = dir + "/pub";
+    std::filesystem::create_directory(path);
+    ASSERT_EQ(chown(path.c_str(), 1001, 1001), 0);
+    auto share_as = [&](uid_t user) {
+        std::filesystem::remove(name);
+        file_save(name, "#VERSION 1\npath=" + path + "\ncomment=\nusershare_acl=S-1-1-0:F\n");
+        EXPECT_EQ(chown(name.c_str(), user, user), 0);
+        return process_usershare_file(dir, "pub", -1);
+    };
+    in_child([&] {
+        EXPECT_GE(share_as(1001), 0);
+        EXPECT_EQ(share_as(1002), -1);
+    });
 }

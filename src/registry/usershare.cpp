@@ -111,10 +111,11 @@ bool take_field(const std::string &line, std::string_view name, std::string &val
     return true;
 }
 
-// `known_path` was accepted before.
+// The path is looked at also when the share is known with it: the file may be another user's now,
+// and a link may stand where the directory was.
 std::optional<usershare> parse_usershare_file(const std::string &file,
                                               const std::vector<std::string> &lines,
-                                              const std::string &known_path, uid_t file_owner) {
+                                              uid_t file_owner) {
     auto fail = [&](const std::string &why) {
         DEBUG(2, "parse_usershare_file: file %s: %s\n", file.c_str(), why.c_str());
         return std::nullopt;
@@ -138,9 +139,8 @@ std::optional<usershare> parse_usershare_file(const std::string &file,
     if (!sd)
         return fail("bad access list " + acl);
     share.sd = std::move(*sd);
-    if (share.path != known_path)
-        if (const char *why = refuse_path(share.path, file_owner))
-            return fail("path " + share.path + " " + why);
+    if (const char *why = refuse_path(share.path, file_owner))
+        return fail("path " + share.path + " " + why);
     return share;
 }
 
@@ -267,7 +267,6 @@ int process_usershare_file(const std::string &directory, const std::string &name
     if (!check_usershare_stat(file, seen))
         return -1;
 
-    std::string known_path;
     if (const int known = find_a_service(name); known >= 0) {
         service_record &service = lp().services[known];
         if (service.usershare == usershare_state::none) {
@@ -286,13 +285,12 @@ int process_usershare_file(const std::string &directory, const std::string &name
                 service.values.get<bool>("guest ok") = lp_guest_ok(template_service);
             return known;
         }
-        known_path = service.values.get<std::string>("path");
     }
 
     const auto lines = read_usershare_file(file, seen);
     if (!lines)
         return -1;
-    const auto share = parse_usershare_file(file, *lines, known_path, seen.st_uid);
+    const auto share = parse_usershare_file(file, *lines, seen.st_uid);
     if (!share)
         return -1;
 
