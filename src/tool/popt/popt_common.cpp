@@ -164,6 +164,10 @@ static user_auth_info *auth_info;
 
 void popt_common_set_auth_info(user_auth_info *info) { auth_info = info; }
 
+// The words of the process list. popt hands out copies of them.
+static char **command_line;
+[[gnu::constructor]] static void keep_command_line(int, char **argv) { command_line = argv; }
+
 // USER or USER%PASSWORD. The password is overwritten where it came from: others can read it there.
 static void set_user_and_password(char *text) {
     char *percent = strchr(text, '%');
@@ -171,8 +175,12 @@ static void set_user_and_password(char *text) {
         return set_cmdline_auth_info_username(*auth_info, text);
     set_cmdline_auth_info_username(*auth_info, std::string_view(text, percent - text));
     char *password = percent + 1;
+    const size_t length = strlen(password);
     set_cmdline_auth_info_password(*auth_info, secret(std::string_view(password)));
-    memset(password, 'X', strlen(password));
+    for (char **word = command_line; *word; word++)
+        if (std::string_view(*word).ends_with(text))
+            memset(*word + strlen(*word) - length, 'X', length);
+    memset(password, 'X', length);
 }
 
 // Up to the first newline or zero byte, at most 128 bytes.

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
+#include "base/child.h"
 #include "base/debug.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
@@ -15,8 +16,7 @@ poptOption table(poptOption *included) {
     return {nullptr, 0, POPT_ARG_INCLUDE_TABLE, included, 0, nullptr, nullptr};
 }
 
-// Parses the words with all tables; gives the last result of popt, -1 when all went well. popt
-// hands the callbacks its own copies of arguments, and those are what gets overwritten.
+// Parses the words with all tables; gives the last result of popt, -1 when all went well.
 int parse(std::vector<const char *> words) {
     poptOption all[] = {table(popt_common_vexil), table(popt_common_connection),
                         table(popt_common_credentials), table(popt_common_dynconfig),
@@ -66,6 +66,26 @@ TEST(popt_common, credentials) {
     EXPECT_EQ(info.username, "bin");
     EXPECT_EQ(info.password.text(), "a=b");
     EXPECT_STREQ(lp_workgroup().c_str(), "DOM");
+}
+
+// Looks at the process list, and so needs a process whose words hold a password.
+TEST(popt_common, the_process_list_shows_no_password) {
+    const auto words = [] {
+        std::ifstream file("/proc/self/cmdline");
+        return std::string(std::istreambuf_iterator(file), {});
+    };
+    if (words().find("%geheim") == std::string::npos) {
+        const pid_t child =
+            start_child({"/proc/self/exe", "--gtest_filter=*.the_process_list_shows_no_password",
+                         "-Utux%geheim"});
+        EXPECT_EQ(wait_child(child), 0);
+        return;
+    }
+    user_auth_info info;
+    popt_common_set_auth_info(&info);
+    EXPECT_EQ(parse({"-Utux%geheim"}), -1);
+    EXPECT_EQ(info.password.text(), "geheim");
+    EXPECT_NE(words().find("-Utux%XXXXXX"), std::string::npos);
 }
 
 TEST(popt_common, version) {
