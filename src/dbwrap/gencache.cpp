@@ -67,7 +67,7 @@ static kvs_context *open_cache_file(const std::string &path, int flags, int open
 // The stable file, whole: a damaged one loses its contents.
 static kvs_context *open_stable(const std::string &path, int open_flags) {
     kvs_context *kvs = open_cache_file(path, KVS_DEFAULT, open_flags);
-    if (!kvs && errno == EIO && unlink(path.c_str()) == 0) // no database at all
+    if (!kvs && errno == EIO && unlink(path.c_str()) == 0) // its header is damaged
         kvs = open_cache_file(path, KVS_DEFAULT, open_flags);
     if (!kvs || kvs_check(kvs) == 0)
         return kvs;

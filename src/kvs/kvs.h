@@ -48,7 +48,7 @@ enum kvs_flags : int {
     KVS_VOLATILE = 256,      // keep a few deleted records in each chain for the next stores
     KVS_ALLOW_NESTING = 512, // the default
     KVS_DISALLOW_NESTING = 1024,
-    KVS_TRANSIENT = 0x10000, // a cache or queue: a file that is not to be trusted is made anew
+    KVS_TRANSIENT = 0x10000, // a cache or queue: what is no sound file of ours is made anew
 };
 
 enum kvs_store_mode : int {

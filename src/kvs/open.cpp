@@ -88,6 +88,11 @@ static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
 // Byte by byte: the size that we know counts whole words. A store that has lost its first sector
 // still has its records, so there all bytes count.
 static bool is_blank(kvs_context &kvs) {
+    if (kvs.flags & KVS_TRANSIENT) { // what is no database has nothing that anybody would miss
+        char magic[sizeof(header::magic)];
+        return !kvs.file->peek(0, magic, sizeof(magic)) ||
+               strncmp(magic, magic_text, sizeof(magic)) != 0;
+    }
     const size_t end = is_lasting(kvs) ? SIZE_MAX : sizeof(header);
     uint8_t byte = 0;
     for (size_t at = 0; at < end && kvs.file->peek(at, &byte, 1); at++)

@@ -191,6 +191,17 @@ TEST_F(kvs_opening, only_nothing_becomes_a_database) {
     }
 }
 
+// Else no command would find its mutex again.
+TEST_F(kvs_opening, a_transient_file_that_is_no_database_is_made_anew) {
+    for (const char *before : {"hello\n", "a longer text that was meant for another file"}) {
+        fill(before);
+        kvs_context *kvs = open(KVS_TRANSIENT);
+        ASSERT_NE(kvs, nullptr) << before;
+        kvs_close(kvs);
+        EXPECT_EQ(contents().size(), 696);
+    }
+}
+
 static bool directories_fail; // their flushes
 extern "C" int fsync(int fd) {
     struct stat status;
