@@ -2,6 +2,9 @@
 #include "base/charcnv.h"
 #include "base/encode.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 
 constexpr size_t npos = std::string_view::npos;
@@ -26,6 +29,7 @@ std::optional<std::string> escape_shell_string(std::string_view command) {
     static constexpr std::string_view plain = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ"
                                               "abcdefghijklmnopqrstuvwxyz_/ \t.,";
     static constexpr std::string_view special_in_quotes = "$`\n\"\\";
+    const auto is_special = [](char byte) { return uint8_t(byte) < 0x80 && !among(byte, plain); };
     std::string escaped;
     char quote = 0; // the open one
     bool after_backslash = false;
@@ -33,6 +37,15 @@ std::optional<std::string> escape_shell_string(std::string_view command) {
         if (next_codepoint(command.substr(i), size) == INVALID_CODEPOINT)
             return std::nullopt;
         char c = command[i];
+        const std::string_view character = command.substr(i, size);
+        if (size > 1 && quote != '\'' && std::ranges::any_of(character, is_special)) {
+            // In some charsets "|" and the like end longer characters, and most shells read bytes.
+            if (std::exchange(after_backslash, false))
+                escaped.pop_back();
+            const std::string outer(quote ? 1 : 0, quote);
+            escaped += outer + '\'' + std::string(character) + '\'' + outer;
+            continue;
+        }
         if (size > 1 || after_backslash) {
             after_backslash = false;
         } else if (quote == '\'') {
@@ -53,7 +66,7 @@ std::optional<std::string> escape_shell_string(std::string_view command) {
         } else if (!among(c, plain)) {
             escaped += '\\';
         }
-        escaped += command.substr(i, size);
+        escaped += character;
     }
     return escaped;
 }

@@ -1,5 +1,9 @@
+#include "base/charcnv.h"
 #include "base/escape.h"
+#include "base/smbrun.h"
+#include "base/util_file.h"
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace {
 
@@ -13,6 +17,25 @@ TEST(Escape, ShellCommands) {
     for (const auto &row : cases)
         EXPECT_EQ(escape_shell_string(row.command), row.escaped);
     EXPECT_FALSE(escape_shell_string("a\xFF"));
+}
+
+// The second byte of this character is a "|".
+TEST(Escape, ShellCommandsInCharsetsWithSpecialBytes) {
+    set_charsets("CP932", "LOCALE", "CP850");
+    const std::string po = "\x83|";
+    const struct {
+        std::string command, printed;
+    } cases[] = {{po + "id", po + "id"},
+                 {"\"a " + po + "id\"", "a " + po + "id"},
+                 {"'a " + po + "id'", "a " + po + "id"},
+                 {"\\" + po + "id", po + "id"}};
+    for (const auto &row : cases) {
+        int out = -1;
+        EXPECT_EQ(smbrun("printf %s " + row.command, &out), 0);
+        EXPECT_EQ(fd_load(out), row.printed);
+        close(out);
+    }
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST(Escape, DirectoryAndUrl) {
