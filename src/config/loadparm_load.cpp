@@ -219,6 +219,10 @@ bool do_section(std::string_view name) {
     if (!end_service())
         return false;
     DEBUG(2, "Processing section \"[%s]\"\n", section.c_str());
+    // The share of a user gives way: as his, it would go on following his file.
+    if (const int known = find_a_service(name);
+        known >= 0 && lp().services[known].usershare != usershare_state::none)
+        lp_remove_service(known);
     loader.service = add_a_service(lp().defaults, name);
     return true;
 }

@@ -257,3 +257,32 @@ TEST_F(Shares, AUserDoesNotInheritThePathOfAnother) {
         EXPECT_EQ(share_as(1002), -1);
     });
 }
+
+TEST_F(Shares, TheAdministratorsSectionReplacesAUsersShare) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "the directory has to be root's";
+    const std::string shares = dir + "/usershares";
+    std::filesystem::create_directory(shares);
+    std::filesystem::permissions(shares, std::filesystem::perms(01770));
+    auto share = [&](const std::string &comment) {
+        file_save(shares + "/data", "#VERSION 1\npath=" + dir + "\ncomment=" + comment +
+                                        "\nusershare_acl=S-1-1-0:F\n");
+    };
+    auto load = [&](const std::string &sections) {
+        file_save(dir + "/conf", "[global]\nlock directory = " + dir + "\nusershare path = " +
+                                     shares + "\nusershare max shares = 20\n" + sections);
+        EXPECT_TRUE(lp_load(dir + "/conf", false, false, false, true));
+        load_usershare_shares();
+    };
+    in_child([&] {
+        share("first");
+        load("");
+        EXPECT_EQ(lp_pathname(lp_servicenumber("data")), dir);
+        load("[data]\npath = /srv\n");
+        share("second");
+        EXPECT_EQ(lp_pathname(lp_servicenumber("data")), "/srv");
+        EXPECT_TRUE(lp_readonly(lp_servicenumber("data")));
+        std::filesystem::remove(shares + "/data");
+        EXPECT_GE(lp_servicenumber("data"), 0);
+    });
+}
