@@ -2,20 +2,43 @@
 
 #include "base/debug.h"
 #include "base/sysfile.h"
+#include "base/system.h"
 #include "base/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 static std::string join(std::string_view directory, std::string_view name) {
     return std::string(directory) + "/" + std::string(name);
 }
 
+// In a place like /var/lock or /tmp anybody can be the first to make our directory. He could then
+// put links and older files into the place of ours, so root makes it his own.
+static void take_over(const std::string &directory) {
+    const std::string parent = directory.substr(0, directory.rfind('/') + 1) + ".";
+    struct stat own, above;
+    for (int tries = 0; tries < 100; tries++) { // he may exchange it until it is root's
+        if (lstat(directory.c_str(), &own) != 0 || own.st_uid == 0 ||
+            stat(parent.c_str(), &above) != 0 || !(above.st_mode & S_ISVTX))
+            return;
+        const unique_fd fd(
+            open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!fd)
+            unlink(directory.c_str());
+        else if (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), 0755) != 0)
+            return;
+    }
+}
+
 static std::string path_in(std::string directory, std::string_view name) {
     trim_char(directory, 0, '/');
+    if (geteuid() == 0)
+        take_over(directory);
     const auto made_meanwhile = [&] { return errno == EEXIST && directory_exist(directory); };
     if (!directory_exist(directory) && mkdir(directory.c_str(), 0755) != 0 && !made_meanwhile())
         DEBUG(1, "Unable to create directory %s for file %.*s. Error was %s\n", directory.c_str(),
