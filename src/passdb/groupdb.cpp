@@ -181,9 +181,10 @@ bool get_domain_group_from_sid(const dom_sid &sid, group_map &map) {
     if (!initialized())
         return false;
     PASSDB_LOG(10, "get_domain_group_from_sid\n");
+    uint32_t rid;
+    const bool is_none = sid_peek_rid(sid, rid) && rid == RID_USERS; // it needs no Unix group
     if (!pdb_getgrsid(map, sid)) {
-        uint32_t rid;
-        if (!sid_peek_rid(sid, rid) || rid != RID_USERS)
+        if (!is_none)
             return false;
         map = {GROUP_NOT_MAPPED, sid, SID_NAME_DOM_GRP, "None", "Ordinary Users"};
         return true;
@@ -193,7 +194,7 @@ bool get_domain_group_from_sid(const dom_sid &sid, group_map &map) {
         return false;
     PASSDB_LOG(10, "get_domain_group_from_sid: SID is a domain group\n");
     if (map.gid == GROUP_NOT_MAPPED)
-        return false;
+        return is_none;
     PASSDB_LOG(10, "get_domain_group_from_sid: SID is mapped to gid:%lu\n", (unsigned long)map.gid);
     const bool exists = sys_getgrgid(map.gid) != nullptr;
     PASSDB_LOG(10, "get_domain_group_from_sid: gid %s in UNIX security\n",

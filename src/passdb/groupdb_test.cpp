@@ -1,5 +1,7 @@
 #include "passdb/groupdb.h"
 
+#include "passdb/local_domain.h"
+#include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 #include "security/util_sid.h"
 
@@ -131,6 +133,13 @@ TEST_F(Groups, ADomainGroupAndItsMembers) {
     EXPECT_EQ(pdb_delete_dom_group(rid), NT_STATUS_OK);
     EXPECT_EQ(pdb_delete_dom_group(rid), NT_STATUS_NO_SUCH_GROUP);
     EXPECT_EQ(pdb_create_alias("new alias", rid), NT_STATUS_ACCESS_DENIED); // no bridge, no gid
+}
+
+TEST_F(Groups, TheGroupNoneStaysWhenItIsDescribed) {
+    ASSERT_TRUE(pdb_set_dom_grp_info(local_sid(RID_USERS), {"Everyone", "all of us"}));
+    alias_info info;
+    ASSERT_TRUE(pdb_get_dom_grp_info(local_sid(RID_USERS), info));
+    EXPECT_EQ(info.description, "all of us");
 }
 
 // Group id 0 means that nobody knows one; it is also that of root's group.
