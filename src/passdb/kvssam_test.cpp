@@ -50,6 +50,7 @@ TEST_F(Kvssam, NamesThatCannotBeDecodedAreNotMixedUp) {
     EXPECT_TRUE(there("M\xFCller"));
     EXPECT_FALSE(there("m\xF6ller"));
     EXPECT_FALSE(there("m_ller"));
+    EXPECT_FALSE(NT_STATUS_IS_OK(pdb_update_sam_account(make_account("m\xF6ller", 1000))));
     samu *account = samu_new(frame);
     ASSERT_TRUE(pdb_getsampwsid(account, local_sid(1000)));
 

@@ -1,6 +1,5 @@
 #include "passdb/pdb.h"
 
-#include "base/charcnv.h"
 #include "base/fault.h"
 #include "base/util_str.h"
 #include "config/loadparm.h"
@@ -49,9 +48,6 @@ static KVS_DATA cache_key(const dom_sid &sid) { return {&sid, sizeof sid}; }
 
 bool pdb_getsampwnam(samu *user, const std::string &name) {
     if (!NT_STATUS_IS_OK(pdb_get_methods()->getsampwnam(user, name)))
-        return false;
-    // Names with bytes that the unix charset lacks have "_" there in lower case, and so one key.
-    if (strlower_hmem(user->username) == strlower_hmem(name) && !strequal(user->username, name))
         return false;
     if (memcache_has_global()) {
         samu *copy = samu_new(nullptr);

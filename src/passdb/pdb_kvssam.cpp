@@ -44,6 +44,7 @@ struct kvssam_methods final : pdb_methods {
     bool new_rid(uint32_t &rid) override;
 
   private:
+    NTSTATUS read_account(samu *user, const std::string &name);
     bool open(const char *operation); // the name that the log has for it
     NTSTATUS getsampwrid(samu *user, uint32_t rid);
     bool update(samu *user, int mode);
@@ -81,7 +82,15 @@ bool kvssam_methods::open(const char *operation) {
 
 // ---- reading
 
+// Names with bytes that the unix charset lacks have "_" there in lower case, and so one key.
 NTSTATUS kvssam_methods::getsampwnam(samu *user, const std::string &name) {
+    const NTSTATUS status = read_account(user, name);
+    const bool another = status == NT_STATUS_OK && user_key(user->username) == user_key(name) &&
+                         !strequal(user->username, name);
+    return another ? NT_STATUS_NO_SUCH_USER : status;
+}
+
+NTSTATUS kvssam_methods::read_account(samu *user, const std::string &name) {
     if (!open("kvssam_getsampwnam"))
         return NT_STATUS_ACCESS_DENIED;
     const std::string key = user_key(name);
@@ -113,7 +122,7 @@ NTSTATUS kvssam_methods::getsampwrid(samu *user, uint32_t rid) {
         return NT_STATUS_UNSUCCESSFUL;
     }
     const auto *text = reinterpret_cast<const char *>(name->data());
-    return getsampwnam(user, std::string(text, strnlen(text, name->size())));
+    return read_account(user, std::string(text, strnlen(text, name->size())));
 }
 
 NTSTATUS kvssam_methods::getsampwsid(samu *user, const dom_sid &sid) {
