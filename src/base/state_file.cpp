@@ -9,12 +9,16 @@
 #include <sys/file.h>
 
 // What is wrong with an open state file; null when it is sound.
-static const char *fault_of(int fd) {
+static const char *fault_of(int fd, int flags, state_file kind) {
     struct stat status;
     if (fstat(fd, &status) != 0)
         return strerror(errno);
     if (!S_ISREG(status.st_mode))
         return "not a regular file";
+    // Any file of the same disk may be behind a planted name. Pid files, which are opened without
+    // O_CREAT, have two names for a moment; stores may have them through backups.
+    if (status.st_nlink > 1 && flags & O_CREAT && kind == state_file::transient)
+        return "it has another name";
     if (const uid_t user = geteuid(); user != 0)
         return status.st_uid == 0 || status.st_uid == user ? nullptr : "it belongs to another user";
     if (status.st_uid != 0)
@@ -63,7 +67,7 @@ static int open_existing(const std::string &path, int flags, mode_t mode, state_
     unique_fd fd(open(path.c_str(), (flags & ~(O_CREAT | O_TRUNC)) | O_NONBLOCK | always));
     const char *fault = nullptr;
     if (fd) {
-        fault = fault_of(fd.get());
+        fault = fault_of(fd.get(), flags, kind);
         errno = EPERM;
     } else if (errno == ELOOP) {
         fault = "it is a symbolic link";

@@ -100,6 +100,15 @@ TEST_F(StateFileTest, AnOrdinaryUserBelievesNoStranger) {
     EXPECT_EQ("evil", file_load(path));
 }
 
+TEST_F(StateFileTest, ACacheIsNoSecondNameOfAnotherFile) {
+    const std::string path = dir_ + "a.kvs", target = dir_ + "target";
+    file_save(target, "untouched");
+    ASSERT_EQ(0, link(target.c_str(), path.c_str()));
+    unique_fd fd(open_state_file(path, O_RDWR | O_CREAT | O_TRUNC, 0600, state_file::transient));
+    EXPECT_EQ("", fd_load(fd.get()));
+    EXPECT_EQ("untouched", file_load(target));
+}
+
 // Otherwise every command would go on without the mutex.
 TEST_F(StateFileTest, NobodyIsFasterThanAReplacement) {
     const std::string path = dir_ + "a.kvs";
