@@ -140,6 +140,7 @@ TEST_F(Groups, TheGroupNoneStaysWhenItIsDescribed) {
     alias_info info;
     ASSERT_TRUE(pdb_get_dom_grp_info(local_sid(RID_USERS), info));
     EXPECT_EQ(info.description, "all of us");
+    EXPECT_EQ(pdb_delete_group_mapping_entry(local_sid(RID_USERS)), NT_STATUS_OK);
 }
 
 // Group id 0 means that nobody knows one; it is also that of root's group.
