@@ -154,7 +154,13 @@ bool secrets_store_domain_guid(std::string_view domain, const GUID &guid) {
 bool secrets_fetch_domain_guid(std::string_view domain, GUID &guid) {
     auto image = secrets_fetch(DOMAIN_GUID(domain));
     if (!image && lp_server_role() == ROLE_DOMAIN_PDC) {
-        if (!secrets_store_domain_guid(domain, GUID_random()))
+        const auto store_unless_there = [&](db_context *) { // another process may have been faster
+            return secrets_fetch(DOMAIN_GUID(domain)) ||
+                           secrets_store_domain_guid(domain, GUID_random())
+                       ? NT_STATUS_OK
+                       : NT_STATUS_UNSUCCESSFUL;
+        };
+        if (!secrets_init() || !NT_STATUS_IS_OK(dbwrap_trans_do(secrets_db, store_unless_there)))
             return false;
         image = secrets_fetch(DOMAIN_GUID(domain));
     }

@@ -2,9 +2,11 @@
 #include "base/bytes.h"
 #include "base/frame.h"
 #include "base/util_file.h"
+#include "config/loadparm_load.h"
 #include "config/testing.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
+#include "ndr/ndr_guid.h"
 #include "passdb/account_pol.h"
 #include "passdb/machine_sid.h"
 #include "passdb/privileges.h"
@@ -204,6 +206,29 @@ TEST_F(Stores, ManyFirstStarts) {
     auto answers = file_lines_load(path);
     ASSERT_TRUE(answers);
     EXPECT_EQ(*answers, std::vector(processes, dom_sid_string(get_global_sam_sid()) + " ok"));
+}
+
+// The same for the GUID of a domain.
+TEST_F(Stores, ManyFirstFetchesOfAGuid) {
+    const std::string settings = directory + "/lan.conf", path = directory + "/answers";
+    const auto load = [&](const char *line) { // the role of the server is found in a load
+        EXPECT_TRUE(file_save(settings, line) && lp_load(settings, true, false, false, false));
+    };
+    load("domain logons = yes\n");
+    for (int i = 0; i < 16; i++)
+        if (fork() == 0) {
+            GUID guid;
+            const std::string text =
+                secrets_fetch_domain_guid("DOM", guid) ? GUID_string(guid) + "\n" : "none\n";
+            const int fd = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT, 0600);
+            _exit(write(fd, text.data(), text.size()) < 0);
+        }
+    while (wait(nullptr) > 0)
+        ;
+    GUID guid;
+    EXPECT_TRUE(secrets_fetch_domain_guid("DOM", guid));
+    EXPECT_EQ(file_lines_load(path), std::vector(16, GUID_string(guid)));
+    load("domain logons = no\n");
 }
 
 TEST_F(Stores, MachineSidOfOlderVersions) {
