@@ -29,12 +29,9 @@ void lp_hand_down() {
     fault_configure(std::move(panic));
 
     set_charset_module_loader(smb_probe_module);
-    const global_values &globals = lp().globals;
-    set_charsets(globals.get<std::string>("unix charset"),
-                 globals.get<std::string>("display charset"),
-                 globals.get<std::string>("dos charset"));
+    set_charsets(lp_unix_charset(), lp_display_charset(), lp_dos_charset());
 
-    time_configure(globals.get<int>("time offset"));
+    time_configure(lp().globals.get<int>("time offset"));
     interfaces_configure(lp_interfaces());
     socket_names_configure(lp_hostname_lookups());
 }

@@ -1,3 +1,4 @@
+#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/sys_accounts.h"
 #include "base/testing.h"
@@ -159,6 +160,13 @@ TEST_F(Loadparm, Values) {
     EXPECT_TRUE(lp_do_parameter(-1, "create mask", "9")); // not octal: stays
     EXPECT_EQ(lp_create_mask(-1), 0755);
     EXPECT_FALSE(lp_do_parameter(lp_numservices(), "path", "/x"));
+}
+
+TEST_F(Loadparm, CharsetsInQuotes) {
+    ASSERT_TRUE(load("dos charset = \"CP437\"\ndisplay charset = \"LOCALE\"\n"));
+    EXPECT_EQ(charset_name(CHARSET_DOS), "CP437");
+    EXPECT_NE(charset_name(CHARSET_DISPLAY), "\"LOCALE\"");
+    ASSERT_TRUE(load(""));
 }
 
 TEST_F(Loadparm, ClientAuthenticationFollowsNtlmv2) {
