@@ -145,13 +145,15 @@ TEST_F(Shares, OfUsers) {
 
         // Whatever a user may write, it opens no other directory and replaces no other share.
         std::filesystem::create_directory(allowed + "/private");
+        std::filesystem::create_directory(allowed + "/%U");
         const std::string refused[] = {"",
                                        "pub",
                                        allowed + "/../secret",
                                        allowed + "/link",
                                        dir + "/secret",
                                        allowed + "/private",
-                                       allowed + "/missing"};
+                                       allowed + "/missing",
+                                       allowed + "/%U"};
         for (const std::string &path : refused) {
             file("bad", path);
             EXPECT_EQ(process_usershare_file(shares, "bad", -1), -1) << path;

@@ -88,6 +88,8 @@ bool has_listed_prefix(const std::string &path, const str_list &list) {
 const char *refuse_path(const std::string &path, uid_t file_owner) {
     if (!path.starts_with('/'))
         return "is not an absolute path";
+    if (lp_string(path) != path) // whoever connects would choose the directory
+        return "holds a macro";
     const std::string real = resolved(path);
     if (has_listed_prefix(real + "/", lp_usershare_prefix_deny_list()))
         return "is below an entry of 'usershare prefix deny list'";
