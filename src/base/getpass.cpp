@@ -46,7 +46,8 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termi
         ssize_t got = read(fd, next, 1);
         if (got == -1 && errno == EINTR)
             continue;
-        if (got == -1 || (got == 0 && hung_up(fd)))
+        // At a prompt, a connection that broke off is no empty password.
+        if (got == -1 || (got == 0 && (hung_up(fd) || (mask && length == 0))))
             return {};
         if (got == 0 || *next == '\n')
             break;

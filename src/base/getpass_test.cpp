@@ -35,6 +35,13 @@ TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
         dup2(out[1], STDERR_FILENO);
         EXPECT_EQ("geheim", rep_getpass("Old password:")->text());
     });
+    in_child([] { // the end of input is not the empty password
+        setsid();
+        const unique_fd nothing(open("/dev/null", O_RDWR));
+        dup2(nothing.get(), STDIN_FILENO);
+        dup2(nothing.get(), STDERR_FILENO);
+        EXPECT_FALSE(rep_getpass("Old password:"));
+    });
     char shown[50];
     EXPECT_EQ("Old password:\n", std::string(shown, sys_read(out[0], shown, sizeof(shown))));
     EXPECT_EQ("next", std::string(shown, sys_read(in[0], shown, sizeof(shown))));
