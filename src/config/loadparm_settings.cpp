@@ -171,19 +171,21 @@ int max_open_files() {
     return least;
 }
 
-// "time offset" outlives every initialisation. Of the service defaults only texts and lists start
-// anew.
+void set_service_defaults(local_values &locals) {
+    locals.clear();
+    for (auto slot : local_true)
+        locals.get<bool>(slot) = true;
+    for (auto [slot, value] : local_numbers)
+        locals.get<int>(slot) = value;
+    locals.get<char>("mangling char") = '~';
+}
+
+// "time offset" outlives every initialisation.
 void clear(lp_settings &the) {
     const int time_offset = the.globals.get<int>("time offset");
     the.globals.clear();
     the.globals.get<int>("time offset") = time_offset;
-    for (const parm_struct &row : parm_table)
-        if (row.p_class == P_LOCAL) {
-            if (row.type == P_LIST)
-                the.defaults.values.at(row) = str_list();
-            else if (row.type == P_STRING || row.type == P_USTRING)
-                the.defaults.values.at(row) = std::string();
-        }
+    set_service_defaults(the.defaults.values);
 }
 
 void set_start_values(lp_settings &the) {
@@ -283,12 +285,7 @@ void init_printer_values(service_record &service) {
 lp_settings &lp() {
     static lp_settings the = [] {
         lp_settings fresh;
-        local_values &locals = fresh.defaults.values;
-        for (auto slot : local_true)
-            locals.get<bool>(slot) = true;
-        for (auto [slot, value] : local_numbers)
-            locals.get<int>(slot) = value;
-        locals.get<char>("mangling char") = '~';
+        set_service_defaults(fresh.defaults.values);
         return fresh;
     }();
     if (!initialised) {

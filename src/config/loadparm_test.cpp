@@ -100,10 +100,12 @@ TEST_F(Loadparm, StartValues) {
 }
 
 TEST_F(Loadparm, ServiceDefaultsOfTheLastLoadAreGone) {
-    ASSERT_TRUE(load("valid users = joe\ncomment = old\n"));
+    ASSERT_TRUE(load("valid users = joe\ncomment = old\nguest ok = yes\ncreate mask = 0777\n"));
     ASSERT_TRUE(load(""));
     EXPECT_TRUE(lp_valid_users(-1).empty());
     EXPECT_EQ(lp_comment(-1), "");
+    EXPECT_FALSE(lp_guest_ok(-1));
+    EXPECT_EQ(lp_create_mask(-1), 0744);
 }
 
 TEST_F(Loadparm, GlobalSection) {
