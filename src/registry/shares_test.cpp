@@ -12,6 +12,7 @@
 #include <fcntl.h>
 #include <fstream>
 #include <sys/stat.h>
+#include <utime.h>
 
 TEST(ShareSecurity, AccessListsOfUserShares) {
     const struct {
@@ -252,6 +253,8 @@ TEST_F(Shares, AUserDoesNotInheritThePathOfAnother) {
         std::filesystem::remove(name);
         file_save(name, "#VERSION 1\npath=" + path + "\ncomment=\nusershare_acl=S-1-1-0:F\n");
         EXPECT_EQ(chown(name.c_str(), user, user), 0);
+        const utimbuf same_time{1000, 1000};
+        utime(name.c_str(), &same_time);
         return process_usershare_file(dir, "pub", -1);
     };
     in_child([&] {

@@ -146,6 +146,8 @@ std::optional<usershare> parse_usershare_file(const std::string &file,
     return share;
 }
 
+// Compares times of change (ctime): with the time of modification, which users can set, the file of
+// one could pass for that of another, whose share would go on.
 bool same_time(const timespec &a, const timespec &b) {
     return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
 }
@@ -185,7 +187,7 @@ int usershare_exists(int service) {
         remove_usershare(service);
         return -1;
     }
-    if (same_time(status.st_mtim, record.usershare_last_mod))
+    if (same_time(status.st_ctim, record.usershare_last_mod))
         return service;
     lp_remove_service(service);
     return load_usershare_service(name);
@@ -281,7 +283,7 @@ int process_usershare_file(const std::string &directory, const std::string &name
                   service.name.c_str());
             return -1;
         }
-        if (same_time(service.usershare_last_mod, seen.st_mtim)) {
+        if (same_time(service.usershare_last_mod, seen.st_ctim)) {
             service.usershare = usershare_state::valid;
             if (!lp_usershare_allow_guests())
                 service.values.get<bool>("guest ok") = lp_guest_ok(template_service);
@@ -303,7 +305,7 @@ int process_usershare_file(const std::string &directory, const std::string &name
     }
     service_record &record = lp().services[service];
     record.usershare = usershare_state::valid;
-    record.usershare_last_mod = seen.st_mtim;
+    record.usershare_last_mod = seen.st_ctim;
     record.values.get<bool>("-valid") = true;
     record.values.get<bool>("read only") = false;
     record.values.get<bool>("guest ok") =
