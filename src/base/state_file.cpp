@@ -43,19 +43,30 @@ static unique_fd lock_removals(const std::string &path) {
 }
 
 // Puts a new file into the place of an unsound one in a single step: whoever watches the directory
-// could otherwise be faster with the next one every time.
+// could otherwise be faster with the next one every time. ENOENT: try again.
 static int replace_file(const std::string &path, mode_t mode) {
     const std::string name = path + "." + generate_random_str_list(8, "0123456789abcdef");
+    const auto exchange = [&] {
+        return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+    };
     unique_fd fd(open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | always, mode));
-    // Only an exchange moves directories, and not every file system has it.
-    if (fd && renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) != 0 &&
-        rename(name.c_str(), path.c_str()) != 0) {
-        unlink(name.c_str());
+    if (!fd)
         return -1;
+    int error = 0;
+    if (exchange()) {
+        // When a stranger holds the lock, another process may have been faster: its file stays.
+        const unique_fd old(open(name.c_str(), O_RDONLY | O_NONBLOCK | always));
+        if (old && !fault_of(old.get(), O_CREAT, state_file::transient)) {
+            exchange();
+            error = ENOENT;
+        }
+    } else if (errno == ENOENT || rename(name.c_str(), path.c_str()) != 0) {
+        error = errno; // only an exchange moves directories, and not every file system has it
     }
     if (unlink(name.c_str()) != 0) // a full directory stays under this name
         rmdir(name.c_str());
-    return fd.release();
+    errno = error;
+    return error ? -1 : fd.release();
 }
 
 // ENOENT: there is none, or none any more.
@@ -80,12 +91,12 @@ static int open_existing(const std::string &path, int flags, mode_t mode, state_
         const unique_fd lock = lock_removals(path);
         return open_existing(path, flags, mode, kind, true);
     }
-    if (fault && locked && flags & O_CREAT) {
-        if (int made = replace_file(path, mode); made != -1)
+    if (fault && locked) {
+        const int made = flags & O_CREAT ? replace_file(path, mode) : -1;
+        if (!(flags & O_CREAT) && (unlink(path.c_str()) == 0 || rmdir(path.c_str()) == 0))
+            errno = ENOENT;
+        if (made != -1 || errno == ENOENT)
             return made;
-    } else if (fault && locked && (unlink(path.c_str()) == 0 || rmdir(path.c_str()) == 0)) {
-        errno = ENOENT;
-        return -1;
     }
     if (fault)
         DEBUG(0, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);

@@ -4,10 +4,12 @@
 #include "base/testing.h"
 #include "base/util_file.h"
 
+#include <algorithm>
 #include <barrier>
 #include <cerrno>
 #include <csignal>
 #include <functional>
+#include <sys/file.h>
 #include <thread>
 
 namespace {
@@ -125,14 +127,11 @@ TEST_F(StateFileTest, NobodyIsFasterThanAReplacement) {
     }
 }
 
-// Or two of them hold the same mutex.
-TEST_F(StateFileTest, AllWhoReplaceAFileGetTheSameOne) {
-    constexpr int openers = 4;
-    const std::string path = dir_ + "a.kvs";
-    struct stat found[openers] = {};
+// In how many rounds processes that replace an unsound file at the same time get different ones.
+int rounds_apart(const std::string &path, int openers, int rounds) {
+    std::vector<struct stat> found(openers);
     std::barrier together(openers + 1);
     std::vector<std::jthread> threads;
-    constexpr int rounds = 300;
     for (struct stat &own : found)
         threads.emplace_back([&] {
             for (int i = 0; i < rounds; i++) {
@@ -148,10 +147,21 @@ TEST_F(StateFileTest, AllWhoReplaceAFileGetTheSameOne) {
         EXPECT_EQ(0, symlink("elsewhere", path.c_str()));
         together.arrive_and_wait();
         together.arrive_and_wait();
-        for (const struct stat &one : found)
-            apart += one.st_ino != found[0].st_ino;
+        apart += std::any_of(found.begin(), found.end(),
+                             [&](const struct stat &one) { return one.st_ino != found[0].st_ino; });
     }
-    EXPECT_EQ(0, apart);
+    return apart;
+}
+
+// Or two of them hold the same mutex.
+TEST_F(StateFileTest, AllWhoReplaceAFileGetTheSameOne) {
+    EXPECT_EQ(0, rounds_apart(dir_ + "a.kvs", 4, 300));
+}
+
+TEST_F(StateFileTest, TwoGetTheSameFileAlsoWhenAStrangerLocksTheDirectory) {
+    const unique_fd stranger(open(dir_.c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(0, flock(stranger.get(), LOCK_EX));
+    EXPECT_EQ(0, rounds_apart(dir_ + "a.kvs", 2, 5000));
 }
 
 } // namespace
