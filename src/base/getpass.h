@@ -11,5 +11,5 @@ std::optional<secret> read_line(int fd);
 
 // Prompts on the terminal and reads without echo; without a terminal, prompts on standard error and
 // reads standard input. An interrupt ends the process with status 1. The rest of a longer line is
-// dropped on a terminal.
+// dropped on a terminal. None: the input cannot be read, or ends before a line begins.
 std::optional<secret> rep_getpass(const char *prompt);
