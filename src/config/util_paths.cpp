@@ -28,21 +28,21 @@ static void take_over(const std::string &directory) {
             return;
         const unique_fd fd(
             open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!fd)
-            unlink(directory.c_str());
-        else if (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), 0755) != 0)
+        if (fd && (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), 0755) != 0))
             return;
+        if (!fd && unlink(directory.c_str()) == 0)
+            mkdir(directory.c_str(), 0755);
     }
 }
 
 static std::string path_in(std::string directory, std::string_view name) {
     trim_char(directory, 0, '/');
-    if (geteuid() == 0)
-        take_over(directory);
     const auto made_meanwhile = [&] { return errno == EEXIST && directory_exist(directory); };
     if (!directory_exist(directory) && mkdir(directory.c_str(), 0755) != 0 && !made_meanwhile())
         DEBUG(1, "Unable to create directory %s for file %.*s. Error was %s\n", directory.c_str(),
               int(name.size()), name.data(), strerror(errno));
+    if (geteuid() == 0)
+        take_over(directory);
     return join(directory, name);
 }
 
