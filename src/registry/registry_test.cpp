@@ -262,6 +262,20 @@ TEST_F(RegistryTest, OperationsNeedTheirRights) {
 
 // ---- The API
 
+TEST_F(RegistryTest, AClosedKeyHidesWhatIsBelow) {
+    registry_key *key;
+    ASSERT_EQ(reg_createkey(frame, *open("HKLM"), "closed\\below", REG_KEY_ALL, key), WERR_OK);
+    security_descriptor nobody;
+    ASSERT_EQ(reg_getkeysecurity(*key, nobody), WERR_OK);
+    nobody.dacl->aces.clear();
+    ASSERT_EQ(reg_setkeysecurity(*open("HKLM\\closed"), nobody), WERR_OK);
+    const NT_USER_TOKEN user{{global_sid_World}, {}};
+    registry_key *hive;
+    ASSERT_EQ(reg_open_path(frame, "HKLM", REG_KEY_READ, user, hive), WERR_OK);
+    EXPECT_EQ(reg_openkey(frame, *hive, "closed\\below", REG_KEY_READ, key), WERR_ACCESS_DENIED);
+    EXPECT_EQ(reg_openkey(frame, *hive, "closed/below", REG_KEY_READ, key), WERR_BADFILE);
+}
+
 TEST_F(RegistryTest, KeysAreMadeAndDeleted) {
     registry_key *hive = open("HKLM\\"), *key = nullptr;
     winreg_CreateAction action;
