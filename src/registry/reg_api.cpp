@@ -42,7 +42,7 @@ static WERROR regkey_open_onelevel(HMEM_CTX *mem, const registry_key *parent, st
                                    const NT_USER_TOKEN &token, uint32_t access,
                                    registry_key *&key) {
     REG_LOG(7, "regkey_open_onelevel: name = [%.*s]\n", int(name.size()), name.data());
-    // For the database a slash separates keys, too: nobody would look at the rights on those before.
+    // A slash separates keys in the database, too: the rights on those before it would not count.
     if (parent ? name.find('/') != name.npos : name.empty())
         return WERR_BADFILE;
     if (WERROR status = regdb_open(); !W_ERROR_IS_OK(status))
