@@ -1,5 +1,6 @@
 #pragma once
-// Full names of the suite's own files. The first four make their directory when it is missing.
+// Full names of the suite's own files. The first four make their directory when it is missing; one
+// that a stranger made first, in a place open to all, becomes root's.
 #include <string>
 #include <string_view>
 
