@@ -175,12 +175,18 @@ static void set_user_and_password(char *text) {
         return set_cmdline_auth_info_username(*auth_info, text);
     set_cmdline_auth_info_username(*auth_info, std::string_view(text, percent - text));
     char *password = percent + 1;
-    const size_t length = strlen(password);
     set_cmdline_auth_info_password(*auth_info, secret(std::string_view(password)));
+    memset(password, 'X', strlen(password));
+}
+
+// In the first word that ends so: the next one is still to be read.
+static void hide_in_process_list(std::string_view given) {
+    const size_t length = given.size() - given.find('%') - 1;
     for (char **word = command_line; *word; word++)
-        if (std::string_view(*word).ends_with(text))
+        if (std::string_view(*word).ends_with(given)) {
             memset(*word + strlen(*word) - length, 'X', length);
-    memset(password, 'X', length);
+            return;
+        }
 }
 
 // Up to the first newline or zero byte, at most 128 bytes.
@@ -261,9 +267,13 @@ static void credentials_callback(poptContext, poptCallbackReason reason, const p
     if (reason == POPT_CALLBACK_REASON_PRE)
         return credentials_from_environment();
     switch (option->val) {
-    case 'U':
+    case 'U': {
+        const secret given{std::string_view(argument)};
         set_user_and_password(const_cast<char *>(argument));
+        if (given.text().find('%') != std::string_view::npos)
+            hide_in_process_list(given.text());
         break;
+    }
     case 'A':
         credentials_from_file(argument);
         break;

@@ -68,6 +68,9 @@ TEST(popt_common, credentials) {
     EXPECT_STREQ(lp_workgroup().c_str(), "DOM");
 }
 
+char **command_line; // without the words that the test framework has taken
+[[gnu::constructor]] void keep_command_line(int, char **argv) { command_line = argv; }
+
 // Looks at the process list, and so needs a process whose words hold a password.
 TEST(popt_common, the_process_list_shows_no_password) {
     const auto words = [] {
@@ -77,14 +80,16 @@ TEST(popt_common, the_process_list_shows_no_password) {
     if (words().find("%geheim") == std::string::npos) {
         const pid_t child =
             start_child({"/proc/self/exe", "--gtest_filter=*.the_process_list_shows_no_password",
-                         "-Utux%geheim"});
+                         "-Utux%geheim", "-Utux%geheim"});
         EXPECT_EQ(wait_child(child), 0);
         return;
     }
     user_auth_info info;
     popt_common_set_auth_info(&info);
-    EXPECT_EQ(parse({"-Utux%geheim"}), -1);
+    setenv("USER", "tux%geheim", 1); // what is hidden must have been read before
+    EXPECT_EQ(parse({command_line[1], command_line[2]}), -1);
     EXPECT_EQ(info.password.text(), "geheim");
+    EXPECT_EQ(words().find("geheim"), std::string::npos);
     EXPECT_NE(words().find("-Utux%XXXXXX"), std::string::npos);
 }
 
