@@ -135,6 +135,17 @@ TEST_F(Groups, ADomainGroupAndItsMembers) {
     EXPECT_EQ(pdb_create_alias("new alias", rid), NT_STATUS_ACCESS_DENIED); // no bridge, no gid
 }
 
+// Of two mappings of one Unix group neither is found by its id or name.
+TEST_F(Groups, AUnixGroupIsOneDomainGroup) {
+    uint32_t rid, second;
+    ASSERT_EQ(pdb_create_dom_group("staff", rid), NT_STATUS_OK);
+    EXPECT_EQ(pdb_create_dom_group("staff", second), NT_STATUS_GROUP_EXISTS);
+    group_map map;
+    EXPECT_TRUE(pdb_getgrgid(map, 50));
+    EXPECT_TRUE(pdb_getgrnam(map, "staff"));
+    EXPECT_EQ(pdb_delete_dom_group(rid), NT_STATUS_OK);
+}
+
 TEST_F(Groups, TheGroupNoneStaysWhenItIsDescribed) {
     ASSERT_TRUE(pdb_set_dom_grp_info(local_sid(RID_USERS), {"Everyone", "all of us"}));
     alias_info info;

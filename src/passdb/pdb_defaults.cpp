@@ -277,6 +277,8 @@ NTSTATUS pdb_methods::create_dom_group(const std::string &name, uint32_t &rid) {
         gid = group->gr_gid;
     else if (smb_create_group(name, gid) != 0 || gid == 0 || !sys_getgrgid(gid)) // 0: not found
         return NT_STATUS_ACCESS_DENIED;
+    if (group_map known; pdb_getgrgid(known, gid)) // with two mappings it would have none
+        return NT_STATUS_GROUP_EXISTS;
 
     if (!(pdb_capabilities() & PDB_CAP_STORE_RIDS))
         rid = algorithmic_pdb_gid_to_group_rid(gid);
