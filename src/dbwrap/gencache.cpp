@@ -71,6 +71,11 @@ static kvs_context *open_stable(const std::string &path, int open_flags) {
         kvs = open_cache_file(path, KVS_DEFAULT, open_flags);
     if (!kvs || kvs_check(kvs) == 0)
         return kvs;
+    if (kvs_error(kvs) == KVS_ERR_LOCK) { // busy, not damaged
+        kvs_close(kvs);
+        errno = EAGAIN;
+        return nullptr;
+    }
     DEBUG_CACHE(0, "gencache_init: kvs_check(%s) failed - retry after CLEAR_IF_FIRST\n",
                 path.c_str());
     if (kvs_wipe_all(kvs) == 0 && kvs_check(kvs) == 0)

@@ -1,11 +1,14 @@
 #include "dbwrap/gencache.h"
 
 #include "config/testing.h"
+#include "kvs/engine.h"
 #include "kvs/util_kvs.h"
 
+#include <cstdarg>
 #include <fcntl.h>
 #include <filesystem>
 #include <map>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 using namespace std::literals;
@@ -109,6 +112,35 @@ TEST_F(gencache, a_damaged_file_is_emptied) {
     EXPECT_EQ(pwrite(other, "not a database", 14, 0), 14);
     close(other);
     in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+}
+
+static int refusals; // of write locks on all chains
+extern "C" int fcntl(int fd, int command, ...) {
+    va_list args;
+    va_start(args, command);
+    void *argument = va_arg(args, void *);
+    va_end(args);
+    const auto *range = static_cast<const struct flock *>(argument);
+    if (refusals > 0 && command == F_SETLK && range->l_type == F_WRLCK && range->l_len == 4 * 131) {
+        refusals--;
+        errno = EAGAIN;
+        return -1;
+    }
+    return syscall(SYS_fcntl, fd, command, argument);
+}
+
+// Who can read the cache can lock it for a moment, and must not get it emptied by that.
+TEST_F(gencache, a_busy_file_is_not_a_damaged_one) {
+    in_child([] {
+        EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60));
+        EXPECT_TRUE(gencache_stabilize());
+    });
+    in_child([] {
+        kvs_patience = 0;
+        refusals = 1;
+        EXPECT_EQ(get("A"), "(none)");
+        EXPECT_EQ(get("A"), "v");
+    });
 }
 
 // What was deleted does not come back from the stable file when nobody can tell that it was.
