@@ -1,5 +1,6 @@
 #include "passdb/samu.h"
 
+#include "base/charcnv.h"
 #include "crypto/password_hash.h"
 #include "kvs/pack.h"
 #include "passdb/account_pol.h"
@@ -93,6 +94,19 @@ TEST_F(Samu, RefusesWhatWouldBecomeAnotherPassword) {
          {std::string_view("a\xe4_"), std::string_view("a\0b", 3)})
         EXPECT_FALSE(pdb_set_plaintext_passwd(sam, secret(password)));
     EXPECT_TRUE(pdb_get_nt_passwd(sam).empty());
+}
+
+TEST_F(Samu, RefusesAccentsWhereTheUnixCharsetIsUnknown) {
+    samu *sam = samu_new(frame);
+    no_log quiet;
+    for (const char *charset : {"UTF_8", ""}) {
+        set_charsets(charset, "LOCALE", "CP850");
+        EXPECT_FALSE(pdb_set_plaintext_passwd(sam, secret("P\u00e4ssword"))) << charset;
+        EXPECT_TRUE(pdb_set_plaintext_passwd(sam, secret("Password"))) << charset;
+    }
+    set_charsets("ISO-8859-1", "LOCALE", "CP850");
+    EXPECT_TRUE(pdb_set_plaintext_passwd(sam, secret("P\xe4ssword")));
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST_F(Samu, LanmanHashOnlyWhenAllowed) {
