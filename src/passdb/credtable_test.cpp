@@ -1,9 +1,12 @@
 // The text password file: its lines, and the backend on real files.
+#include <csignal>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/testing.h"
 #include "base/util_file.h"
 #include "passdb/cred_table.h"
 #include "passdb/local_domain.h"
@@ -197,6 +200,23 @@ TEST_F(Credtable, ChangesAnAccountInItsPlace) {
     unlink(path.c_str());
     EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(content(), "none"); // a change makes no file
+}
+
+TEST_F(Credtable, AWriteThatEndsEarlyLeavesTheOldPassword) {
+    write(line("tux", 1000));
+    samu *tux = make_account("tux", 1000);
+    pdb_set_nt_passwd(tux, std::vector<uint8_t>(16, 0x77), SAMU_VALUE_CHANGED);
+    const no_log quiet; // the limit holds for its file, too
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit within_the_hash{50, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &within_the_hash);
+    const NTSTATUS status = pdb_update_sam_account(tux);
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, SIG_DFL);
+    EXPECT_EQ(status, NT_STATUS_UNSUCCESSFUL);
+    EXPECT_EQ(content(), line("tux", 1000));
 }
 
 TEST_F(Credtable, DeletesEveryLineOfAnAccount) {

@@ -321,12 +321,15 @@ bool credtable_methods::write_change(const password_file &file, size_t offset, c
         PASSDB_LOG(0, "mod_smbfilepwd_entry: check on passwd file %s failed.\n", path.c_str());
         return false;
     }
-    if (sys_pwrite(file.fd.get(), text.c_str(), text.size(), off_t(offset)) !=
-        ssize_t(text.size())) {
-        PASSDB_LOG(0, "mod_smbfilepwd_entry: write failed in passwd file %s\n", path.c_str());
-        return false;
-    }
-    return true;
+    const ssize_t written = sys_pwrite(file.fd.get(), text.c_str(), text.size(), off_t(offset));
+    if (written == ssize_t(text.size()))
+        return true;
+    PASSDB_LOG(0, "mod_smbfilepwd_entry: write failed in passwd file %s\n", path.c_str());
+    // Half a new hash would be nobody's password.
+    if (written > 0 &&
+        sys_pwrite(file.fd.get(), now.c_str() + 1, size_t(written), off_t(offset)) != written)
+        PASSDB_LOG(0, "mod_smbfilepwd_entry: ERROR the old entry could not be put back\n");
+    return false;
 }
 
 bool credtable_methods::mod_smbfilepwd_entry(const cred_table &entry) {
