@@ -259,7 +259,9 @@ bool lp_copy_service(int service, std::string_view new_name) {
     return service < 0 || lp_do_parameter(loader.service, "copy", lp_servicename(service));
 }
 
-bool handle_include(int service, std::string_view value, parm_value &target) {
+bool handle_include(int service, std::string_view written, parm_value &target) {
+    std::string value(written);
+    trim_char(value, '"', '"'); // no file is found with them, and a missing one is no error
     if (loader.include_depth >= MAX_INCLUDE_DEPTH) {
         DEBUG(0, "Error: Maximum include depth (%u) exceeded!\n", loader.include_depth);
         return false;

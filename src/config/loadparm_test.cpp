@@ -117,6 +117,7 @@ TEST_F(Loadparm, GlobalSection) {
         {"ldap admin dn = cn=a\n[data]\nldap admin dn = cn=b\n[GLOB AL S]\nldap admin dn = cn=c",
          "cn=c"},
         {"ldap admin dn = cn=a\ninclude = " + included, "cn=f"},
+        {"ldap admin dn = cn=a\ninclude = \"" + included + "\"", "cn=f"},
         {"ldap admin dn = cn=a\ninclude = /missing", "cn=a"},
     };
     for (const auto &[lines, dn] : cases) {
