@@ -12,18 +12,22 @@ static std::optional<secret> utf16_of(std::string_view password) {
 
 bool E_deshash(std::string_view password, bytes_out<16> p16) {
     std::optional<secret> dos;
+    bool whole = false;
     if (auto text = utf16_of(password)) {
         for (size_t i = 0; i + 1 < text->size(); i += 2) {
             uint8_t *unit = text->data() + i;
             char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
             unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
         }
-        dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), true);
+        dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), false);
+        whole = dos.has_value();
+        if (!whole)
+            dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), true);
     }
     secret p14 = dos.value_or(secret());
     p14.resize(14);
     E_P16(p14.bytes().first<14>(), p16);
-    return dos && dos->size() <= 14;
+    return whole && dos->size() <= 14;
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {

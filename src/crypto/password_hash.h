@@ -3,8 +3,9 @@
 #include "crypto/des.h"
 #include <string_view>
 
-// The LM hash. False when the password has more than 14 bytes in the DOS code page: such a hash
-// covers only its first 14 and is of no use to most callers. It is written all the same.
+// The LM hash. False when the password has more than 14 bytes in the DOS code page, of which the
+// hash covers only the first 14, or characters that the page lacks: the hash is that of "_" in
+// their places, which anybody can guess. It is written all the same.
 bool E_deshash(std::string_view password, bytes_out<16> p16);
 // The NT hash. False when the password has no UTF-16 form; the hash is then one of its raw bytes.
 bool E_md4hash(std::string_view password, bytes_out<16> p16);

@@ -26,7 +26,7 @@ TEST(PasswordHash, CharacterSets) {
     EXPECT_EQ(lm("12345678901234"), lm("123456789012345", false)); // only 14 bytes count
     // Seven accented letters are 14 bytes in UTF-8, but 7 in the DOS charset.
     EXPECT_EQ(lm("ÄÄÄÄÄÄÄ12345678", false), lm("ÄÄÄÄÄÄÄ1234567"));
-    EXPECT_EQ(lm("a€b"), lm("a_b")); // not in the DOS charset
+    EXPECT_EQ(lm("a€b", false), lm("a_b")); // not in the DOS charset: anybody can guess it
     // MD4 of C4 00 AC 20
     EXPECT_EQ(nt("Ä€"), "765193339fb56b6fac602e464bfa343c");
 }
