@@ -114,15 +114,15 @@ TEST_F(gencache, a_damaged_file_is_emptied) {
     in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
 }
 
-static int refusals; // of write locks on all chains
+static bool busy; // for all who want to write to all chains, until they have lost their patience
 extern "C" int fcntl(int fd, int command, ...) {
     va_list args;
     va_start(args, command);
     void *argument = va_arg(args, void *);
     va_end(args);
     const auto *range = static_cast<const struct flock *>(argument);
-    if (refusals > 0 && command == F_SETLK && range->l_type == F_WRLCK && range->l_len == 4 * 131) {
-        refusals--;
+    if (busy && command == F_SETLK && range->l_type == F_WRLCK && range->l_len == 4 * 131) {
+        busy = kvs_patience > 0;
         errno = EAGAIN;
         return -1;
     }
@@ -137,7 +137,7 @@ TEST_F(gencache, a_busy_file_is_not_a_damaged_one) {
     });
     in_child([] {
         kvs_patience = 0;
-        refusals = 1;
+        busy = true;
         EXPECT_EQ(get("A"), "(none)");
         EXPECT_EQ(get("A"), "v");
     });

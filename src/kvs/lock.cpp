@@ -18,13 +18,17 @@ static constexpr int mark_lock = INT32_MIN; // in a lock type: booked without a 
 int kvs_set_lock(kvs_context &kvs, int form, struct flock &range) {
     if (!kvs.exposed || form != F_SETLKW || range.l_type == F_UNLCK)
         return fcntl(kvs.fd, form, &range);
-    while (fcntl(kvs.fd, F_SETLK, &range) != 0) {
+    if (fcntl(kvs.fd, F_SETLK, &range) == 0) {
+        kvs_patience = std::min(kvs_patience + 10, 5000);
+        return 0;
+    }
+    do {
         if ((errno != EAGAIN && errno != EACCES) || kvs_patience <= 0)
             return -1;
         kvs_patience--;
         const timespec pause{0, 1000000};
         nanosleep(&pause, nullptr);
-    }
+    } while (fcntl(kvs.fd, F_SETLK, &range) != 0);
     return 0;
 }
 

@@ -304,6 +304,32 @@ TEST_F(kvs_opening, a_reader_that_locks_a_cache) {
     }
 }
 
+// Short waits, as there are where many work with a cache, do not use up the patience for good.
+TEST_F(kvs_opening, a_busy_cache) {
+    kvs_context *kvs = open(KVS_TRANSIENT);
+    ASSERT_TRUE(kvs);
+    kvs->exposed = true;
+    kvs_patience = 0;
+    for (int i = 0; i < 500; i++)
+        kvs_exists(kvs, "k"sv);
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t other = sys_fork();
+    if (other == 0) {
+        fcntl_lock(kvs_fd(kvs), F_SETLK, kvs_format::region_start, 4 * 131, F_WRLCK);
+        (void)!write(ready[1], "", 1);
+        msleep(10);
+        _exit(0);
+    }
+    char byte;
+    EXPECT_EQ(read(ready[0], &byte, 1), 1);
+    EXPECT_EQ(put(kvs, "k", "v"), 0);
+    waitpid(other, nullptr, 0);
+    close(ready[0]);
+    close(ready[1]);
+    kvs_close(kvs);
+}
+
 // What the parent has locked or begun is not the child's.
 TEST_F(kvs_opening, reopened_with_locks_held) {
     const std::string_view key = "k";
