@@ -183,6 +183,19 @@ TEST_F(Credtable, TheGuestHasItsOwnUserId) {
     EXPECT_EQ(found->username, "root");
 }
 
+// Twice the id plus the base would begin again with the SIDs of root.
+TEST_F(Credtable, AnIdThatIsTooHighForASidGetsNoneOfAnother) {
+    accounts.add_user("far", 1u << 31, 5);
+    accounts.add_group("far", 1u << 31);
+    const no_log quiet;
+    write(line("tux", 1000));
+    uint32_t rid;
+    EXPECT_FALSE(NT_STATUS_IS_OK(pdb_create_user("far", ACB_NORMAL, rid)));
+    EXPECT_EQ(content(), line("tux", 1000));
+    EXPECT_FALSE(pdb_getsampwsid(samu_new(frame), local_sid(1000)));
+    EXPECT_EQ(pdb_create_dom_group("far", rid), NT_STATUS_ACCESS_DENIED);
+}
+
 TEST_F(Credtable, ChangesAnAccountInItsPlace) {
     const std::string before = "# ours\n" + std::string(300, 'x') + "\n\n", after = line("z", 3);
     write(before + line("tux", 1000) + after);

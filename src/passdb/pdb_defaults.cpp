@@ -280,9 +280,9 @@ NTSTATUS pdb_methods::create_dom_group(const std::string &name, uint32_t &rid) {
     if (group_map known; pdb_getgrgid(known, gid)) // with two mappings it would have none
         return NT_STATUS_GROUP_EXISTS;
 
-    if (!(pdb_capabilities() & PDB_CAP_STORE_RIDS))
-        rid = algorithmic_pdb_gid_to_group_rid(gid);
-    else if (!pdb_new_rid(rid))
+    const bool stores_rids = pdb_capabilities() & PDB_CAP_STORE_RIDS;
+    rid = algorithmic_pdb_gid_to_group_rid(gid);
+    if (stores_rids ? !pdb_new_rid(rid) : gid > max_algorithmic_gid()) // that of another group
         return NT_STATUS_ACCESS_DENIED;
     return add_initial_entry(gid, dom_sid_string(local_sid(rid)), SID_NAME_DOM_GRP, name, "");
 }
