@@ -93,7 +93,7 @@ static bool is_blank(kvs_context &kvs) {
         return !kvs.file->peek(0, magic, sizeof(magic)) ||
                strncmp(magic, magic_text, sizeof(magic)) != 0;
     }
-    const size_t end = is_lasting(kvs) ? SIZE_MAX : sizeof(header);
+    const size_t end = kvs.flags & KVS_CLEAR_IF_FIRST ? sizeof(header) : SIZE_MAX;
     uint8_t byte = 0;
     for (size_t at = 0; at < end && kvs.file->peek(at, &byte, 1); at++)
         if (byte != 0)

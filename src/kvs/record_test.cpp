@@ -179,16 +179,17 @@ TEST_F(kvs_opening, only_nothing_becomes_a_database) {
         {std::string(167, '\0') + "x", false},
         {std::string("KVS file\n\0", 10) + std::string(158, '\0'), false},
     };
-    for (const auto &c : cases) {
-        fill(c.before);
-        EXPECT_EQ(open(0, O_RDWR), nullptr);
-        EXPECT_EQ(errno, EIO);
-        kvs_context *kvs = open();
-        EXPECT_EQ(bool(kvs), c.opens);
-        if (kvs)
-            kvs_close(kvs);
-        EXPECT_EQ(contents().size(), c.opens ? 696 : c.before.size());
-    }
+    for (const auto &c : cases)
+        for (int flags : {KVS_DEFAULT, KVS_NOSYNC}) {
+            fill(c.before);
+            EXPECT_EQ(open(flags, O_RDWR), nullptr);
+            EXPECT_EQ(errno, EIO);
+            kvs_context *kvs = open(flags);
+            EXPECT_EQ(bool(kvs), c.opens);
+            if (kvs)
+                kvs_close(kvs);
+            EXPECT_EQ(contents().size(), c.opens ? 696 : c.before.size());
+        }
 }
 
 // Else no command would find its mutex again.
