@@ -153,9 +153,11 @@ int rounds_apart(const std::string &path, int openers, int rounds) {
     return apart;
 }
 
-// Or two of them hold the same mutex.
+// Or two of them hold the same mutex. A process waits for others no longer than a second in all, so
+// a few rounds are enough for one.
 TEST_F(StateFileTest, AllWhoReplaceAFileGetTheSameOne) {
-    EXPECT_EQ(0, rounds_apart(dir_ + "a.kvs", 4, 300));
+    for (int i = 0; i < 30; i++)
+        in_child([&] { EXPECT_EQ(0, rounds_apart(dir_ + "a.kvs", 4, 8)); });
 }
 
 TEST_F(StateFileTest, TwoGetTheSameFileAlsoWhenAStrangerLocksTheDirectory) {
