@@ -52,7 +52,9 @@ std::optional<std::string> escape_shell_string(std::string_view command) {
             if (c == quote)
                 quote = 0;
         } else if (quote == '"') {
-            if (c == '\\')
+            if (c == '\\' && i + 1 < command.size() && uint8_t(command[i + 1]) >= 0x80)
+                escaped += c; // means the same, and spares the quote that may be put behind it
+            else if (c == '\\')
                 after_backslash =
                     i + 1 < command.size() && among(command[i + 1], special_in_quotes);
             else if (c == quote)

@@ -28,6 +28,7 @@ TEST(Escape, ShellCommandsInCharsetsWithSpecialBytes) {
     } cases[] = {{po + "id", po + "id"},
                  {"\"a " + po + "id\"", "a " + po + "id"},
                  {"'a " + po + "id'", "a " + po + "id"},
+                 {"\"\\" + po + " ;echo x #\"", "\\" + po + " ;echo x #"},
                  {"\\" + po + "id", po + "id"}};
     for (const auto &row : cases) {
         int out = -1;
