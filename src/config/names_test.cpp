@@ -65,13 +65,14 @@ TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
     chmod(shared.c_str(), 01777);
     lp_do_parameter(-1, "lock directory", dir);
     for (const bool link : {false, true}) {
-        ASSERT_EQ(link ? symlink("/", dir.c_str()) : mkdir(dir.c_str(), 0777), 0);
+        ASSERT_EQ(link ? symlink("/", dir.c_str()) : mkdir(dir.c_str(), 0770), 0);
         ASSERT_EQ(lchown(dir.c_str(), 65534, 65534), 0);
         lock_path("x.kvs");
         struct stat st {};
         EXPECT_EQ(lstat(dir.c_str(), &st), 0);
         EXPECT_EQ(st.st_mode & (S_IFMT | S_IWGRP | S_IWOTH), mode_t{S_IFDIR});
         EXPECT_EQ(st.st_uid, 0u);
+        EXPECT_EQ(bool(st.st_mode & S_IROTH), link); // what was closed to others stays so
         rmdir(dir.c_str());
     }
 }

@@ -18,7 +18,8 @@ static std::string join(std::string_view directory, std::string_view name) {
 }
 
 // In a place like /var/lock or /tmp anybody can be the first to make our directory. He could then
-// put links and older files into the place of ours, so root makes it his own.
+// put links and older files into the place of ours, so root makes it his own. It may also be the
+// private one of an honest user, so it is not opened to others.
 static void take_over(const std::string &directory) {
     const std::string parent = directory.substr(0, directory.rfind('/') + 1) + ".";
     struct stat own, above;
@@ -28,7 +29,7 @@ static void take_over(const std::string &directory) {
             return;
         const unique_fd fd(
             open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (fd && (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), 0755) != 0))
+        if (fd && (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), own.st_mode & 0755) != 0))
             return;
         if (!fd && unlink(directory.c_str()) == 0)
             mkdir(directory.c_str(), 0755);
