@@ -1,6 +1,27 @@
 #pragma once
-// Records of the logon service (MS-NRPC 2.2.1.4).
+// Records of the logon service (MS-NRPC 2.2.1).
 #include "ndr/lsa.h"
+
+struct netr_Credential {
+    std::array<uint8_t, 8> data{};
+    bool operator==(const netr_Credential &) const = default;
+
+    static constexpr auto ndr_name = "netr_Credential";
+    static constexpr uint32_t ndr_align = 1;
+    static void ndr(auto &v, auto &r) { v("data", r.data); }
+};
+
+struct netr_Authenticator { // what each call carries on a credential chain
+    netr_Credential cred;
+    uint32_t timestamp = 0;
+
+    static constexpr auto ndr_name = "netr_Authenticator";
+    static constexpr uint32_t ndr_align = 4;
+    static void ndr(auto &v, auto &r) {
+        v("cred", r.cred);
+        v("timestamp", r.timestamp);
+    }
+};
 
 struct netr_RidWithAttribute {
     uint32_t rid = 0, attributes = 0;
