@@ -85,12 +85,16 @@ struct ndr_uuid_text { // a malformed one does not compile
     }
 };
 
+// How all calls travel.
+inline constexpr ndr_syntax_id ndr_transfer_syntax{
+    ndr_uuid_text("8a885d04-1ceb-11c9-9fe8-08002b104860").uuid, 2};
+
 template <class... Calls>
 ndr_interface_table ndr_interface(const char *name, ndr_uuid_text uuid, uint32_t version,
                                   std::vector<const char *> endpoints,
                                   const char *helpstring = nullptr) {
-    std::vector<ndr_interface_call> calls(std::max({Calls::opnum...}) + 1);
-    auto declare = [&]<class T>(const T *) {
+    std::vector<ndr_interface_call> calls(std::max({0, Calls::opnum + 1 ...}));
+    [[maybe_unused]] auto declare = [&]<class T>(const T *) {
         calls[T::opnum] = {T::ndr_name, sizeof(T),
                            [](ndr_push &n, int halves, const void *call) {
                                return ndr_push_call(n, halves, *static_cast<const T *>(call));

@@ -107,3 +107,15 @@ struct netr_SamInfo3 { // what a domain controller says about a user who has log
     }
 };
 NDR_PUBLIC(netr_SamInfo3)
+
+struct netr_CryptPassword { // an encrypted password buffer with its length apart
+    secret data;
+    uint32_t length = 0;
+
+    static constexpr auto ndr_name = "netr_CryptPassword";
+    static constexpr uint32_t ndr_align = 4;
+    static void ndr(auto &v, auto &r) {
+        v("data", r.data, wire::secret{512});
+        v("length", r.length);
+    }
+};

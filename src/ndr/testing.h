@@ -150,7 +150,7 @@ inline drsuapi_DsGetNCChangesCtr6 reply6() {
 inline std::vector<std::unique_ptr<any_record>> every_record() {
     using namespace ndr_samples;
     std::vector<std::unique_ptr<any_record>> all;
-    auto add = [&]<class Record>(const char *name, size_t size, uint32_t level, auto edit) {
+    auto add = [&]<class Record>(const std::string &name, size_t size, uint32_t level, auto edit) {
         auto sample = std::make_unique<Record>();
         sample->name = name;
         sample->size = size;
@@ -179,6 +179,11 @@ inline std::vector<std::unique_ptr<any_record>> every_record() {
     ADD(lsa_PrivilegeSet, 12 + 12, r.count = 1; r.set.resize(1));
     ADD(netr_SamInfo3, 204);
     ADD(netr_SamInfo3, 0, r = logon());
+    ADD(netr_CryptPassword, 516, r = {secret_of(512), 7});
+    ADD(samr_CryptPassword, 516, r.data = secret_of(516));
+    ADD(samr_CryptPasswordEx, 532, r.data = secret_of(532));
+    ADD(samr_DomInfo1, 24);
+    UNION(samr_ConnectInfo, 1, 12, r.info1 = {2, 0});
     for (uint32_t type : {0, 1, 4, 5, 7, 3})
         UNION(winreg_Data, type, 0, r = {"ab", 1, {"a", "b"}, {1, 2, 3}});
 
@@ -264,12 +269,25 @@ inline std::vector<std::unique_ptr<any_record>> every_record() {
           r.xpress6.ts.emplace().ctr6 = reply6());
 #undef ADD
 #undef UNION
-    add.operator()<call_of<samr_ChangePasswordUser2>>("samr:55:in", 0, NDR_IN,
-                                                      [](samr_ChangePasswordUser2 &r) {
-                                                          r.in.account.string = "user";
-                                                          r.in.nt_verifier = {secret_of(16)};
-                                                      });
-    add.operator()<call_of<samr_ChangePasswordUser2>>("samr:55:out", 4, NDR_OUT, [](auto &) {});
+#define CALL(call, half, size, ...)                                                                \
+    add.operator()<call_of<call>>("samr:" + std::to_string(call::opnum) +                          \
+                                      (half == NDR_IN ? ":in" : ":out"),                           \
+                                  size, half, [&]([[maybe_unused]] call &r) { __VA_ARGS__; })
+    CALL(samr_ChangePasswordUser, NDR_IN, 0, r.in.lm_cross = {secret_of(16)});
+    CALL(samr_ChangePasswordUser, NDR_OUT, 4);
+    CALL(samr_ChangePasswordUser2, NDR_IN, 0, r.in.account.string = "user";
+         r.in.nt_verifier = {secret_of(16)});
+    CALL(samr_ChangePasswordUser2, NDR_OUT, 4);
+    CALL(samr_ChangePasswordUser3, NDR_IN, 0, r.in.account.string = "user");
+    CALL(samr_ChangePasswordUser3, NDR_OUT, 4 + 24 + 8 + 4, r.out.policy.emplace();
+         r.out.reason = 2);
+    CALL(samr_Connect2, NDR_IN, 8, r.in.access_mask = 1);
+    CALL(samr_Connect2, NDR_OUT, 24);
+    CALL(samr_Connect4, NDR_IN, 4 + 12 + 6 + 2 + 8, r.in.system_name = "ab");
+    CALL(samr_Connect4, NDR_OUT, 24);
+    CALL(samr_Connect5, NDR_IN, 4 + 8 + 12, r.in.level = 1);
+    CALL(samr_Connect5, NDR_OUT, 4 + 12 + 24, r.out.level = 1);
+#undef CALL
     return all;
 }
 

@@ -1,0 +1,36 @@
+#pragma once
+// Opens a client of an interface. Whoever opens one frees it, with hmem_free; cli_shutdown frees
+// those that are still open on its connection. After a failure `client` is null.
+#include "rpc/cli_pipe.h"
+
+struct cli_state;
+
+enum dcerpc_transport_t { // the numbers are those of binding records
+    NCACN_NP = 1,         // a named pipe of the SMB connection
+    NCACN_IP_TCP = 2,
+    NCALRPC = 8, // a local socket
+};
+
+// Ready for calls.
+NTSTATUS cli_rpc_pipe_open_noauth(cli_state *cli, const ndr_syntax_id &interface,
+                                  rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_noauth_transport(cli_state *cli, dcerpc_transport_t transport,
+                                            const ndr_syntax_id &interface,
+                                            rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_ntlmssp(cli_state *cli, const ndr_syntax_id &interface,
+                                   dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                   const std::string &domain, const std::string &user,
+                                   const secret *password, rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_spnego_ntlmssp(cli_state *cli, const ndr_syntax_id &interface,
+                                          dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                          const std::string &domain, const std::string &user,
+                                          const secret *password, rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_krb5(); // there is no Kerberos here
+
+// Connected, not yet bound.
+NTSTATUS rpc_pipe_open_by_transport(cli_state *cli, dcerpc_transport_t transport,
+                                    const ndr_syntax_id &interface, rpc_pipe_client *&client);
+NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t port,
+                                const ndr_syntax_id &interface, rpc_pipe_client *&client);
+NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
+                               const ndr_syntax_id &interface, rpc_pipe_client *&client);

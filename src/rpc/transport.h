@@ -1,0 +1,40 @@
+#pragma once
+// What carries the packets of a DCE/RPC connection. An operation may move fewer bytes than asked
+// for; after the first failure the transport stays disconnected.
+#include <span>
+
+#include "base/data_blob.h"
+#include "evhub/evhub_req.h"
+
+struct rpc_cli_transport { // a child of the client that uses it
+    virtual ~rpc_cli_transport() = default;
+    // The buffers are the caller's until the request has ended.
+    virtual evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) = 0;
+    virtual evhub_req *write_send(HMEM_CTX *ctx, evhub_context *ev,
+                                  std::span<const uint8_t> data) = 0;
+    // Sends a packet and takes the beginning of its answer in one round trip. Null: cannot do that.
+    virtual evhub_req *trans_send(HMEM_CTX *, evhub_context *, std::span<const uint8_t> /*packet*/,
+                                  uint32_t /*max_reply*/) {
+        return nullptr;
+    }
+    virtual bool is_connected() = 0;
+    virtual unsigned set_timeout(unsigned milliseconds) = 0; // the one before; 0 when disconnected
+};
+
+// Requests of every transport have one of these states.
+struct rpc_moved_state {
+    size_t count = 0;
+};
+struct rpc_trans_state {
+    DATA_BLOB reply;
+};
+NTSTATUS rpc_moved_recv(evhub_req *req, size_t &count); // read and write
+NTSTATUS rpc_trans_recv(evhub_req *req, DATA_BLOB &reply);
+
+// Exactly this many bytes.
+evhub_req *rpc_write_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
+                          std::span<const uint8_t> data);
+NTSTATUS rpc_write_recv(evhub_req *req);
+evhub_req *rpc_read_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
+                         std::span<uint8_t> buffer);
+NTSTATUS rpc_read_recv(evhub_req *req);
