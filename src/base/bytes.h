@@ -36,6 +36,16 @@ inline bool all_zero(std::span<const uint8_t> bytes) {
     return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
 }
 
+// For signatures, hashes and secrets: the time taken tells nothing about the content.
+inline bool equal_in_constant_time(std::span<const uint8_t> a, std::span<const uint8_t> b) {
+    if (a.size() != b.size())
+        return false;
+    uint8_t difference = 0;
+    for (size_t i = 0; i < a.size(); ++i)
+        difference |= a[i] ^ b[i];
+    return difference == 0;
+}
+
 inline std::span<const uint8_t> bytes_of(std::string_view text) {
     return {reinterpret_cast<const uint8_t *>(text.data()), text.size()};
 }

@@ -1,10 +1,10 @@
 #include "config/name_match.h"
 
-#include "text/charcnv.h"
+#include "base/charcnv.h"
 #include "base/debug.h"
-#include "text/ms_fnmatch.h"
+#include "base/ms_fnmatch.h"
 #include "base/smb_header.h"
-#include "text/util_str.h"
+#include "base/util_str.h"
 #include "config/loadparm.h"
 
 #include <algorithm>

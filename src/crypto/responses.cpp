@@ -1,10 +1,11 @@
 #include "crypto/responses.h"
 #include "base/bytes.h"
-#include "text/charcnv.h"
+#include "base/charcnv.h"
 #include "base/debug.h"
 #include "base/random.h"
 #include "base/time.h"
 #include "crypto/hash.h"
+#include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include <algorithm>
 #include <array>
@@ -58,13 +59,6 @@ void SMBencrypt_hash(bytes_in<16> lm_hash, bytes_in<8> c8, bytes_out<24> p24) {
 void SMBNTencrypt_hash(bytes_in<16> nt_hash, bytes_in<8> c8, bytes_out<24> p24) {
     SMBOWFencrypt(nt_hash, c8, p24);
 }
-
-namespace {
-struct hash16 : secret { // a hash of our own, wiped behind us
-    hash16() : secret(size_t(16)) {}
-    bytes_out<16> out() { return bytes_out<16>(data(), 16); }
-};
-} // namespace
 
 bool SMBencrypt(std::string_view password, bytes_in<8> c8, bytes_out<24> p24) {
     hash16 hash;

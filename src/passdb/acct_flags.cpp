@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "text/encode.h"
+#include "base/encode.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "text/util_str.h"
+#include "base/util_str.h"
 #include "passdb/samu.h"
 
 namespace {

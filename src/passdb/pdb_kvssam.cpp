@@ -2,10 +2,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "text/charcnv.h"
+#include "base/charcnv.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
+#include "base/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/admin_script.h"

@@ -1,4 +1,4 @@
-#include "text/encode.h"
+#include "base/encode.h"
 #include "security/secdesc_edit.h"
 #include <gtest/gtest.h>
 

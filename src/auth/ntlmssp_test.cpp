@@ -1,0 +1,274 @@
+#include "auth/msrpc.h"
+#include "auth/ntlmssp_sign.h"
+#include "auth/test_fixture.h"
+#include "auth/testing.h"
+#include "base/testing.h"
+#include "crypto/responses.h"
+
+namespace {
+
+const DATA_BLOB plaintext = unhex("50006c00610069006e007400650078007400");
+
+// What a server answers a NEGOTIATE with.
+DATA_BLOB challenge(uint32_t flags, std::string_view target, std::span<const uint8_t> info) {
+    DATA_BLOB token;
+    const charset_t charset = flags & NTLMSSP_NEGOTIATE_UNICODE ? CHARSET_UTF16LE : CHARSET_DOS;
+    EXPECT_TRUE(msrpc_gen()
+                    .C("NTLMSSP")
+                    .d(NTLMSSP_CMD_CHALLENGE)
+                    .T(charset, target)
+                    .d(flags)
+                    .b(unhex("0123456789abcdef"))
+                    .d(0)
+                    .d(0)
+                    .B(info)
+                    .finish(token));
+    return token;
+}
+
+struct authenticate { // the last token of a client
+    uint32_t command = 0, flags = 0;
+    DATA_BLOB lm_response, nt_response, session_key;
+    std::string domain, user, workstation;
+
+    explicit authenticate(std::span<const uint8_t> token) {
+        EXPECT_TRUE(msrpc_parse(token)
+                        .C("NTLMSSP")
+                        .d(command)
+                        .B(lm_response)
+                        .B(nt_response)
+                        .U(domain)
+                        .U(user)
+                        .U(workstation)
+                        .B(session_key)
+                        .d(flags));
+    }
+};
+
+struct Ntlmssp : known_machine {
+    // Both steps of a client.
+    static NTSTATUS log_on(NTLMSSP_STATE &client, std::span<const uint8_t> server, DATA_BLOB &out) {
+        EXPECT_EQ(ntlmssp_update(client, {}, out), NT_STATUS_MORE_PROCESSING_REQUIRED);
+        return ntlmssp_update(client, server, out);
+    }
+};
+
+} // namespace
+
+TEST_F(Ntlmssp, AClientSpeaksByteForByteAsPublished) {
+    auto logon = client();
+    DATA_BLOB token;
+    ASSERT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    EXPECT_EQ(hex(token), hex(unhex("4e544c4d53535000 01000000 05820860 0900090020000000"
+                                    "0800080029000000 574f524b47524f5550 434f4d5055544552")));
+
+    token = unhex("4e544c4d53535000 02000000 0c000c0028000000 01820000 0123456789abcdef"
+                  "0000000000000000 44004f004d00410049004e00");
+    ASSERT_EQ(ntlmssp_update(*logon, token, token), NT_STATUS_OK);
+    EXPECT_EQ(hex(token),
+              hex(unhex("4e544c4d53535000 03000000 0000000040000000 1800180040000000"
+                        "0c000c0058000000 0800080064000000 100010006c000000 000000007c000000"
+                        "05820000 67c43011f30298a2ad35ece64f16331c44bdbed927841f94"
+                        "44006f006d00610069006e00 5500730065007200"
+                        "43004f004d0050005500540045005200")));
+    EXPECT_EQ(hex(logon->session_key.bytes()), "d87262b0cde4b1cb7499becccdf10784");
+    EXPECT_EQ(logon->server_domain, "DOMAIN");
+
+    no_log quiet;
+    const DATA_BLOB before = token;
+    EXPECT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_INVALID_PARAMETER); // it is over
+    EXPECT_EQ(token, before);
+}
+
+TEST_F(Ntlmssp, TheClientsOwnChallengeEntersResponseAndKey) {
+    auto logon = client();
+    logon->neg_flags |= NTLMSSP_NEGOTIATE_SIGN | NTLMSSP_NEGOTIATE_SEAL;
+    DATA_BLOB token;
+    ASSERT_EQ(log_on(*logon, challenge(0xE2898235, "Server", unhex("00000000")), token),
+              NT_STATUS_OK);
+
+    const authenticate sent(token);
+    EXPECT_EQ(hex(sent.lm_response), "aaaaaaaaaaaaaaaa" + std::string(32, '0'));
+    EXPECT_EQ(hex(sent.nt_response), "7537f803ae367128ca458204bde7caf81e97ed2683267232");
+    EXPECT_EQ(hex(sent.session_key), "c24aaae976dbb40586052e128d87b4a6");
+    EXPECT_EQ(sent.flags, 0x60088235u);
+
+    for (const auto &[data, signature] :
+         {std::pair("54e50165bf1936dc996020c1811b0f06fb5f", "010000007fb38ec5c55d497600000000"),
+          {"64c308e09ea236e7f4232553c94a01e700fa", "01000000255405955d31d8c401000000"}}) {
+        DATA_BLOB pdu = plaintext;
+        ntlmssp_signature made;
+        ASSERT_EQ(ntlmssp_seal_packet(*logon, pdu, pdu, made), NT_STATUS_OK);
+        EXPECT_EQ(hex(pdu), data);
+        EXPECT_EQ(hex(made), signature);
+    }
+}
+
+TEST_F(Ntlmssp, KeysAreAsStrongAsTheFlagsSay) {
+    for (const auto &[key, flags, sealed, signature] :
+         {std::tuple("eb93429a8bd952f8b89c55b87f475edc",
+                     NTLMSSP_NEGOTIATE_NTLM2 | NTLMSSP_NEGOTIATE_56,
+                     "a02372f6530273f3aa1eb90190ce5200c99d", "01000000ff2aeb52f681793a00000000"),
+          {"55555555555555555555555555555555", 0u, "56fe04d861f9319af0d7238a2e3b4d457fb8",
+           "0100000045c844e509dcd1df2e459d36"}}) {
+        NTLMSSP_STATE state;
+        state.session_key = secret{std::span<const uint8_t>(unhex(key))};
+        state.neg_flags = flags | NTLMSSP_NEGOTIATE_SEAL;
+        ASSERT_EQ(ntlmssp_sign_init(state), NT_STATUS_OK);
+        DATA_BLOB pdu = plaintext;
+        ntlmssp_signature made;
+        ASSERT_EQ(ntlmssp_seal_packet(state, pdu, pdu, made), NT_STATUS_OK);
+        EXPECT_EQ(hex(pdu), sealed);
+        EXPECT_EQ(hex(made), signature);
+    }
+}
+
+TEST_F(Ntlmssp, Ntlmv2NamesTheDomainInUpperCaseAndNeedsTargetInformation) {
+    lp_do_parameter(-1, "client NTLMv2 auth", "yes");
+    DATA_BLOB token;
+    auto logon = client();
+    const DATA_BLOB names = NTLMv2_generate_names_blob("Server", "Domain");
+    ASSERT_EQ(log_on(*logon, challenge(0xE2898235, "Server", names), token), NT_STATUS_OK);
+    const authenticate sent(token);
+    EXPECT_EQ(sent.domain, "DOMAIN");
+    EXPECT_EQ(logon->domain, "Domain");
+    EXPECT_EQ(sent.nt_response.size(), 80u);
+    EXPECT_EQ(hex(std::span(sent.nt_response).first(16)), "941961bb78b6654a78713a02bc4821c7");
+
+    no_log quiet;
+    for (uint32_t flags : {0xE2898235, 0xE2098235}) { // there, but empty; not there
+        logon = client();
+        EXPECT_EQ(log_on(*logon, challenge(flags, "Server", {}), token),
+                  NT_STATUS_INVALID_PARAMETER);
+        EXPECT_TRUE(token.empty());
+    }
+}
+
+TEST_F(Ntlmssp, AServerBeginsWithoutATokenToo) {
+    test_logon server;
+    server.ntlmssp->get_challenge = [] { return unhex<8>("0123456789abcdef"); };
+    DATA_BLOB token;
+    ASSERT_EQ(server.update({}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    EXPECT_EQ(hex(token), hex(unhex("4e544c4d53535000 02000000 0000000030000000 02020000"
+                                    "0123456789abcdef 0000000000000000 0000000030000000")));
+}
+
+// ---- both sides
+
+namespace {
+
+struct way { // of a logon
+    const char *name;
+    std::vector<const char *> parameters; // that are on
+    uint32_t server_flags;                // that the server does without
+    bool spnego;
+};
+void PrintTo(const way &w, std::ostream *out) { *out << w.name; }
+
+struct BothSides : known_machine, testing::WithParamInterface<way> {
+    std::shared_ptr<NTLMSSP_STATE> logon;
+    test_logon server;
+
+    BothSides() {
+        set_random_source(nullptr);
+        for (const char *on : GetParam().parameters)
+            lp_do_parameter(-1, on, "yes");
+        server.accounts = {{"User", {"Password"}},
+                           {"Late", {"Password", NT_STATUS_PASSWORD_EXPIRED}}};
+        server.ntlmssp->neg_flags &= ~GetParam().server_flags;
+        start();
+    }
+    void start(const char *password = "Password") {
+        logon = client(password);
+        ntlmssp_want_feature(*logon, NTLMSSP_FEATURE_SIGN | NTLMSSP_FEATURE_SEAL);
+    }
+
+    NTSTATUS log_on() {
+        DATA_BLOB token, answer;
+        EXPECT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+        EXPECT_EQ(server.update(wrapped(token, true), answer), NT_STATUS_MORE_PROCESSING_REQUIRED);
+        EXPECT_EQ(ntlmssp_update(*logon, unwrapped(answer), token), NT_STATUS_OK);
+        const NTSTATUS status = server.update(wrapped(token, false), answer);
+        if (GetParam().spnego) {
+            EXPECT_TRUE(spnego_parse_auth_response(answer, status, MECH_NTLMSSP, token));
+        }
+        return status;
+    }
+
+    // A sealed PDU on its way, with a flipped bit if need be.
+    static NTSTATUS pass(NTLMSSP_STATE &from, NTLMSSP_STATE &to, uint8_t flip = 0) {
+        DATA_BLOB pdu = unhex("0102030405060708"); // a header in clear
+        data_blob_append(pdu, plaintext);
+        ntlmssp_signature signature;
+        EXPECT_EQ(ntlmssp_seal_packet(from, std::span(pdu).subspan(8), pdu, signature),
+                  NT_STATUS_OK);
+        pdu[10] ^= flip;
+        const NTSTATUS status =
+            ntlmssp_unseal_packet(to, std::span(pdu).subspan(8), pdu, signature);
+        EXPECT_EQ(hex(std::span(pdu).subspan(8)) == hex(plaintext), !flip);
+        return status;
+    }
+
+  private:
+    static DATA_BLOB wrapped(const DATA_BLOB &token, bool first) {
+        return !GetParam().spnego ? token
+               : first            ? gen_negTokenInit(MECH_NTLMSSP, token)
+                                  : spnego_gen_auth(token);
+    }
+    static DATA_BLOB unwrapped(const DATA_BLOB &answer) {
+        DATA_BLOB token = answer, second;
+        if (GetParam().spnego) {
+            EXPECT_TRUE(spnego_parse_challenge(answer, token, second));
+        }
+        return token;
+    }
+};
+
+} // namespace
+
+TEST_P(BothSides, ShareAKeyAndPassPdusBothWays) {
+    ASSERT_EQ(log_on(), NT_STATUS_OK);
+    NTLMSSP_STATE &here = *logon, &there = *server.ntlmssp;
+    EXPECT_EQ(here.session_key, there.session_key);
+    EXPECT_EQ(here.session_key.size(), 16u);
+    EXPECT_EQ(there.workstation, "COMPUTER");
+
+    EXPECT_EQ(pass(here, there), NT_STATUS_OK);
+    EXPECT_EQ(pass(there, here), NT_STATUS_OK);
+    {
+        no_log quiet;
+        EXPECT_EQ(pass(here, there, 0x40), NT_STATUS_ACCESS_DENIED);
+    }
+    EXPECT_EQ(pass(here, there), NT_STATUS_OK);
+
+    ntlmssp_signature signature;
+    ASSERT_EQ(ntlmssp_sign_packet(there, plaintext, plaintext, signature), NT_STATUS_OK);
+    EXPECT_EQ(ntlmssp_check_packet(here, plaintext, plaintext, signature), NT_STATUS_OK);
+}
+
+TEST_P(BothSides, ARefusalComesOutAsItIs) {
+    start("password");
+    EXPECT_EQ(log_on(), NT_STATUS_WRONG_PASSWORD);
+    EXPECT_TRUE(server.ntlmssp->session_key.empty());
+
+    for (const auto &[user, status] :
+         {std::pair("Nobody", NT_STATUS_NO_SUCH_USER), {"Late", NT_STATUS_PASSWORD_EXPIRED}}) {
+        server.ntlmssp->expected_command = NTLMSSP_CMD_NEGOTIATE;
+        start();
+        ntlmssp_set_username(*logon, user);
+        EXPECT_EQ(log_on(), status);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , BothSides,
+    testing::Values(way{"Ntlm2", {}, 0, false}, way{"Ntlm2InSpnego", {}, 0, true},
+                    way{"Ntlmv2", {"client NTLMv2 auth"}, 0, false},
+                    way{"Ntlmv2InSpnego", {"client NTLMv2 auth"}, 0, true},
+                    way{"Ntlm", {}, NTLMSSP_NEGOTIATE_NTLM2, false},
+                    way{"NtlmWithoutKeyExchange",
+                        {},
+                        NTLMSSP_NEGOTIATE_NTLM2 | NTLMSSP_NEGOTIATE_KEY_EXCH,
+                        true},
+                    way{"FortyBits", {}, NTLMSSP_NEGOTIATE_128 | NTLMSSP_NEGOTIATE_56, false}),
+    [](const auto &info) { return info.param.name; });
