@@ -1,6 +1,6 @@
 // Ratios against the C library: blocks of memory contexts, texts on their way to the wire, and
 // packets through the event loop.
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/frame.h"
 #include "base/hmem.h"
 #include "bench/measure.h"

@@ -1,6 +1,6 @@
 // Texts in all character sets: the first byte says from which one to which.
-#include "base/charcnv.h"
-#include "base/push_pull.h"
+#include "text/charcnv.h"
+#include "text/push_pull.h"
 #include "fuzz.h"
 
 std::vector<std::string> seeds() {

@@ -8,7 +8,7 @@
 //     T  one of these two                   a  an identifier and a text, behind the fixed part
 //
 //     msrpc_gen().C("NTLMSSP").d(1).d(flags).A(domain).A(machine).finish(token)
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/data_blob.h"
 
 class msrpc_gen {

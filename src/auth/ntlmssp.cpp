@@ -6,7 +6,7 @@
 #include "base/hexdump.h"
 #include "base/nterr.h"
 #include "base/random.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/hash.h"

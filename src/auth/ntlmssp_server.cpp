@@ -3,7 +3,7 @@
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/random.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/responses.h"

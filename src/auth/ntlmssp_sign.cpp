@@ -1,7 +1,7 @@
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"
 

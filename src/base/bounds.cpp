@@ -1,6 +1,5 @@
 #include "base/bounds.h"
 #include "base/bytes.h"
-#include "base/util_str.h"
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -16,9 +15,9 @@ const uint8_t *get_safe_ptr(std::span<const uint8_t> buffer, const uint8_t *plac
 }
 
 const char *get_safe_str_ptr(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset) {
-    auto text = reinterpret_cast<const char *>(get_safe_ptr(buffer, place, offset));
-    auto base = reinterpret_cast<const char *>(buffer.data());
-    return text && skip_string(base, buffer.size(), text) ? text : nullptr;
+    const uint8_t *text = get_safe_ptr(buffer, place, offset);
+    bool ends = text && memchr(text, 0, buffer.size() - size_t(text - buffer.data()));
+    return ends ? reinterpret_cast<const char *>(text) : nullptr;
 }
 
 int get_safe_SVAL(std::span<const uint8_t> buffer, const uint8_t *place, size_t offset,

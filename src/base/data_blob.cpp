@@ -1,5 +1,4 @@
 #include "base/data_blob.h"
-#include "base/encode.h"
 #include <algorithm>
 #include <cstring>
 
@@ -33,6 +32,18 @@ int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b) {
     size_t common = std::min(a.size(), b.size());
     int order = common ? memcmp(a.data(), b.data(), common) : 0;
     return order ? order : a.size() < b.size() ? -1 : a.size() > b.size();
+}
+
+std::string hex_text(std::span<const uint8_t> bytes, std::string_view digits,
+                     std::string_view prefix) {
+    std::string text;
+    text.reserve(bytes.size() * (2 + prefix.size()));
+    for (uint8_t byte : bytes) {
+        text += prefix;
+        text += digits[byte >> 4];
+        text += digits[byte & 0xF];
+    }
+    return text;
 }
 
 std::string data_blob_hex_string(std::span<const uint8_t> blob) {

@@ -38,4 +38,7 @@ void data_blob_clear_free(DATA_BLOB &blob);
 
 // Like memcmp; of two that are equal as far as they go, the shorter one comes first.
 int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b);
+// Two digits for every byte, each pair behind the prefix.
+std::string hex_text(std::span<const uint8_t> bytes, std::string_view digits = "0123456789ABCDEF",
+                     std::string_view prefix = {});
 std::string data_blob_hex_string(std::span<const uint8_t> blob); // lower-case digits

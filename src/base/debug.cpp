@@ -1,10 +1,10 @@
 #include "base/debug.h"
 
 #include "base/fault.h"
-#include "base/str_list.h"
+#include "base/format.h"
 #include "base/system.h"
 #include "base/time.h"
-#include "base/util_str.h"
+#include "base/tokens.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -187,7 +187,10 @@ bool debug_parse_levels(const std::string &text) {
     debug_init();
     if (!AllowDebugChange)
         return true;
-    str_list words = str_list_make_v3(text);
+    std::vector<std::string> words;
+    std::string_view rest = text;
+    for (std::string word; next_token_hmem(rest, word, " \t,;\n\r");)
+        words.push_back(word);
     if (words.empty())
         return false;
     size_t next = 0;

@@ -1,6 +1,6 @@
 #include "base/file_id.h"
 
-#include "base/util_str.h"
+#include "base/format.h"
 
 std::string file_id_string_tos(const file_id &id) {
     using number = unsigned long long;

@@ -1,6 +1,6 @@
 #include "base/guid.h"
 #include "base/bytes.h"
-#include "base/escape.h"
+#include "base/data_blob.h"
 #include <algorithm>
 
 flat_guid smb_uuid_pack(const GUID &guid) {
@@ -23,4 +23,6 @@ GUID smb_uuid_unpack(std::span<const uint8_t, 16> flat) {
     return guid;
 }
 
-std::string guid_binstring(const GUID &guid) { return binary_string_rfc2254(smb_uuid_pack(guid)); }
+std::string guid_binstring(const GUID &guid) {
+    return hex_text(smb_uuid_pack(guid), "0123456789ABCDEF", "\\");
+}

@@ -1,6 +1,6 @@
 #include "base/hexdump.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "base/format.h"
 #include <algorithm>
 #include <utility>
 

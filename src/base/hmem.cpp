@@ -1,6 +1,6 @@
 #include "base/hmem.h"
 
-#include "base/util_str.h"
+#include "base/format.h"
 
 #include <algorithm>
 #include <cstdint>

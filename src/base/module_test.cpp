@@ -1,9 +1,9 @@
 #include "base/module.h"
 
-#include "base/smbrun.h"
 #include "base/testing.h"
 #include "base/util_file.h"
 
+#include <cstdlib>
 #include <dlfcn.h>
 
 namespace {
@@ -16,8 +16,8 @@ class ModuleTest : public testing::Test {
         file_save(path + ".cpp",
                   std::string("extern \"C\" unsigned init_vexil_module() { return ") + status +
                       "; }\n");
-        EXPECT_EQ(
-            0, smbrun_no_sanitize("c++ -shared -fPIC -nostdlib -o " + path + " " + path + ".cpp"));
+        const std::string build = "c++ -shared -fPIC -nostdlib -o " + path + " " + path + ".cpp";
+        EXPECT_EQ(0, std::system(build.c_str()));
         return path;
     }
     const std::string dir_ = test_directory();

@@ -2,7 +2,6 @@
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
-#include "base/util_str.h"
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -102,10 +101,11 @@ int interpret_protocol(std::string_view text, int default_protocol) {
     } names[] = {{"NT1", PROTOCOL_NT1},           {"LANMAN2", PROTOCOL_LANMAN2},
                  {"LANMAN1", PROTOCOL_LANMAN1},   {"CORE", PROTOCOL_CORE},
                  {"COREPLUS", PROTOCOL_COREPLUS}, {"CORE+", PROTOCOL_COREPLUS}};
+    const std::string name(text);
     for (const auto &row : names)
-        if (strequal(text, row.name))
+        if (strcasecmp(name.c_str(), row.name) == 0)
             return row.protocol;
-    DEBUG(0, "Unrecognised protocol level %s\n", std::string(text).c_str());
+    DEBUG(0, "Unrecognised protocol level %s\n", name.c_str());
     return default_protocol;
 }
 

@@ -1,5 +1,4 @@
 #include "base/tokens.h"
-#include "base/util_str.h"
 #include <algorithm>
 
 bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,
@@ -21,18 +20,4 @@ bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,
 bool next_token_hmem(std::string_view &text, std::string &token, std::string_view separators) {
     text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
     return next_token_no_ltrim_hmem(text, token, separators);
-}
-
-bool set_boolean(std::string_view text, bool &value) {
-    static constexpr struct {
-        std::string_view word;
-        bool value;
-    } words[] = {{"yes", true}, {"true", true},   {"on", true},   {"1", true},
-                 {"no", false}, {"false", false}, {"off", false}, {"0", false}};
-    for (const auto &row : words)
-        if (strwicmp(row.word, text) == 0) {
-            value = row.value;
-            return true;
-        }
-    return false;
 }

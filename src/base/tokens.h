@@ -10,7 +10,3 @@ bool next_token_hmem(std::string_view &text, std::string &token,
 // The same without skipping leading separators, so that there are empty tokens.
 bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,
                               std::string_view separators = " \t\n\r");
-
-// yes, true, on, 1 and no, false, off, 0, whatever their case. Other words leave the value alone
-// and give false.
-bool set_boolean(std::string_view text, bool &value);

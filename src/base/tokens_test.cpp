@@ -16,17 +16,4 @@ TEST(Tokens, QuotesProtectSeparators) {
     EXPECT_EQ(all, "[][a][][b,]");
 }
 
-TEST(Tokens, Booleans) {
-    bool value = false;
-    for (const char *word : {"Yes", "TRUE", "On", "1"})
-        EXPECT_TRUE(set_boolean(word, value) && value) << word;
-    for (const char *word : {"y", "enabled", ""})
-        EXPECT_FALSE(set_boolean(word, value)) << word;
-    EXPECT_TRUE(value);
-    for (const char *word : {"no", "False", " off", "0"}) {
-        value = true;
-        EXPECT_TRUE(set_boolean(word, value) && !value) << word;
-    }
-}
-
 } // namespace

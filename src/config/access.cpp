@@ -1,7 +1,7 @@
 #include "config/access.h"
 
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/name_match.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"

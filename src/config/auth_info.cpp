@@ -1,7 +1,7 @@
 #include "config/auth_info.h"
 
 #include "base/getpass.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 void set_cmdline_auth_info_password(user_auth_info &info, secret password) {
     info.password = std::move(password);

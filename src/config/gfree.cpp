@@ -1,8 +1,8 @@
 #include "config/gfree.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include "config/loadparm_load.h"
 #include "config/util_names.h"
 #include "evhub/interface.h"

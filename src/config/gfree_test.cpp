@@ -1,8 +1,8 @@
 #include "config/gfree.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 

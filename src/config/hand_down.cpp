@@ -1,5 +1,5 @@
-#include "base/charcnv.h"
-#include "base/converters.h"
+#include "text/charcnv.h"
+#include "text/converters.h"
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/time.h"

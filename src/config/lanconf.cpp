@@ -1,6 +1,6 @@
 #include "config/lanconf.h"
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

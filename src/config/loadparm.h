@@ -4,7 +4,7 @@
 //
 // Behind it: config/parameters.def has all parameters, loadparm_settings.h their values,
 // loadparm_set.cpp gives a text its meaning, loadparm_load.cpp reads the files.
-#include "base/str_list.h"
+#include "text/str_list.h"
 
 #include <cstdint>
 #include <optional>

@@ -2,7 +2,7 @@
 
 #include "base/debug.h"
 #include "base/smb_header.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/dynconfig.h"
 #include "config/substitute.h"
 

@@ -1,7 +1,7 @@
 #include "config/loadparm_dump.h"
 
-#include "base/encode.h"
-#include "base/util_str.h"
+#include "text/encode.h"
+#include "text/util_str.h"
 #include "config/loadparm_settings.h"
 
 #include <ostream>

@@ -3,7 +3,7 @@
 #include "base/debug.h"
 #include "base/server_stubs.h"
 #include "base/sysfile.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/substitute.h"
 
 #include <map>

@@ -2,9 +2,9 @@
 #include "config/loadparm_services.h"
 
 #include "base/debug.h"
-#include "base/str_list.h"
-#include "base/tokens.h"
-#include "base/util_str.h"
+#include "text/str_list.h"
+#include "text/util_str.h"
+#include "text/util_str.h"
 #include "config/substitute.h"
 #include "config/util_names.h"
 

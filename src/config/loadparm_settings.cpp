@@ -1,7 +1,7 @@
 #include "config/loadparm_settings.h"
 
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "base/version.h"
 #include "config/dynconfig.h"
 #include "config/util_names.h"

@@ -1,9 +1,9 @@
 #include "config/loadparm_table.h"
 
 #include "base/debug.h"
-#include "base/tokens.h"
-#include "base/util_str.h"
-#include "base/util_unistr.h"
+#include "text/util_str.h"
+#include "text/util_str.h"
+#include "text/letter_case.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,4 +1,4 @@
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/sys_accounts.h"
 #include "base/testing.h"

@@ -1,10 +1,10 @@
 #include "config/name_match.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
-#include "base/ms_fnmatch.h"
+#include "text/ms_fnmatch.h"
 #include "base/smb_header.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 
 #include <algorithm>

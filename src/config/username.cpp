@@ -2,8 +2,8 @@
 
 #include "base/debug.h"
 #include "base/sys_accounts.h"
-#include "base/util_str.h"
-#include "base/util_unistr.h"
+#include "text/util_str.h"
+#include "text/letter_case.h"
 #include "config/loadparm.h"
 
 #include <map>

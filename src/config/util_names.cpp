@@ -1,9 +1,9 @@
 #include "config/util_names.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/system.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm_settings.h"
 #include "config/substitute.h"
 #include "evhub/interface.h"

@@ -3,7 +3,7 @@
 #include "base/debug.h"
 #include "base/sysfile.h"
 #include "base/system.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 

@@ -1,8 +1,8 @@
 #include "crypto/password_hash.h"
 #include "base/bytes.h"
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/secret.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include "crypto/hash.h"
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "crypto/pw_buffer.h"
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "base/push_pull.h"
+#include "text/push_pull.h"
 #include "base/random.h"
 #include "crypto/cipher.h"
 #include "crypto/hash.h"

@@ -1,7 +1,7 @@
 #pragma once
 // Passwords on their way to a server: in buffers that hide their length, and values encrypted under
 // a session key.
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"

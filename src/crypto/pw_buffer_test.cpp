@@ -1,4 +1,4 @@
-#include "base/push_pull.h"
+#include "text/push_pull.h"
 #include "crypto/pw_buffer.h"
 #include "crypto/testing.h"
 #include <gtest/gtest.h>

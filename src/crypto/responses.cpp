@@ -1,6 +1,6 @@
 #include "crypto/responses.h"
 #include "base/bytes.h"
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/random.h"
 #include "base/time.h"

@@ -1,7 +1,7 @@
 #pragma once
 // Published vectors as they are printed: bytes in hexadecimal, blanks ignored.
 #include "base/bytes.h"
-#include "base/encode.h"
+#include "text/encode.h"
 #include <algorithm>
 #include <array>
 

@@ -1,7 +1,7 @@
 #include "dbwrap/dbwrap.h"
 
 #include "base/debug.h"
-#include "base/encode.h"
+#include "text/encode.h"
 #include "base/secret.h"
 
 #include <cerrno>

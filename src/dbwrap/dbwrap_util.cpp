@@ -1,6 +1,6 @@
 #include "dbwrap/dbwrap_util.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/frame.h"

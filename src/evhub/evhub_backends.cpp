@@ -7,7 +7,7 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/fault.h"
 #include "base/frame.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "evhub/evhub_task.h"
 
 struct evhub_req {

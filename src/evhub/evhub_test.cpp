@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "base/frame.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
 

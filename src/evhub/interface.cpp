@@ -10,7 +10,7 @@
 #include <net/if.h>
 
 #include "base/debug.h"
-#include "base/ms_fnmatch.h"
+#include "text/ms_fnmatch.h"
 #include "evhub/socket_names.h"
 
 static std::vector<std::string> configured_interfaces;

@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 static bool hostname_lookups;
 void socket_names_configure(bool lookups) { hostname_lookups = lookups; }

@@ -9,7 +9,7 @@
 #include <sys/ioctl.h>
 #include <sys/un.h>
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "evhub/evhub_task.h"
 
 // ---- addresses

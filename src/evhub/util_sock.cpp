@@ -11,7 +11,7 @@
 #include "base/nterr.h"
 #include "base/system.h"
 #include "base/tokens.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "evhub/evhub_task.h"
 #include "evhub/interface.h"
 #include "evhub/select.h"

@@ -1,7 +1,7 @@
 #include "messaging/g_lock.h"
 
 #include "base/debug.h"
-#include "base/display.h"
+#include "text/display.h"
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/system.h"

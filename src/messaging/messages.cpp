@@ -3,7 +3,7 @@
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/random.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "dbwrap/conn_kvs.h"
 #include "evhub/select.h"
 #include "messaging/messages_local.h"

@@ -1,5 +1,5 @@
 #include "ndr/drsuapi.h"
-#include "base/encode.h"
+#include "text/encode.h"
 #include "ndr/ber_oid.h"
 
 template <class Item> void ndr_show_list(ndr_print &n, const char *name, const Item &first) {

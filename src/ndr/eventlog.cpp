@@ -1,5 +1,5 @@
 #include "ndr/eventlog.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 NDR_BODY(eventlog_Record_kvs)
 

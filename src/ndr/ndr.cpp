@@ -1,7 +1,7 @@
 #include "ndr/ndr.h"
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "ndr/wiped.h"
 
 ndr_push::~ndr_push() { data_blob_clear(data); }

@@ -1,5 +1,5 @@
 #include "ndr/ndr_describe.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 static void bad_switch(const auto &n, uint32_t level, const std::source_location &at) {
     ndr_must(

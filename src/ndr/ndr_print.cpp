@@ -2,7 +2,7 @@
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "ndr/ndr_guid.h"
 #include "ndr/ndr_sid.h"
 #include <bit>

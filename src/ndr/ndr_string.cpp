@@ -1,7 +1,7 @@
 #include "ndr/ndr_string.h"
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "ndr/ndr_basic.h"
 #include <algorithm>
 

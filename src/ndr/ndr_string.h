@@ -1,6 +1,6 @@
 #pragma once
 // Texts in the transfer syntax. In memory they are in the unix charset and have no terminator.
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "ndr/ndr.h"
 
 using ndr_strings = std::vector<std::string>;

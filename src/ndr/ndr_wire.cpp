@@ -1,5 +1,5 @@
 #include "ndr/ndr_wire.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 namespace wire {
 

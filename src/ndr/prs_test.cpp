@@ -1,4 +1,4 @@
-#include "base/encode.h"
+#include "text/encode.h"
 #include "base/testing.h"
 #include "ndr/prs.h"
 #include "ndr/rpc_hdr.h"

@@ -1,5 +1,5 @@
 // Every described record: a sample with its size goes out, comes back and survives damage.
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/testing.h"
 #include "ndr/testing.h"
 #include <random>

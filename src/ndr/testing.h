@@ -1,7 +1,7 @@
 #pragma once
 // For tests, the fuzzers and tests/ndr_drive: a sample of every described record, and the headers
 // of any packet.
-#include "base/encode.h"
+#include "text/encode.h"
 #include "ndr/drsblobs.h"
 #include "ndr/drsuapi.h"
 #include "ndr/eventlog.h"

@@ -1,5 +1,5 @@
 #include "ndr/xattr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 NDR_XATTR_RECORDS(NDR_BODY)
 NDR_BODY_UNION(xattr_DosInfo)

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "base/encode.h"
+#include "text/encode.h"
 
 namespace {
 

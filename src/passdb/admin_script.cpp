@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/charcnv.h"
-#include "base/smbrun.h"
-#include "base/string_sub.h"
-#include "base/util_str.h"
+#include "text/charcnv.h"
+#include "text/smbrun.h"
+#include "text/string_sub.h"
+#include "text/util_str.h"
 #include "config/username.h"
 #include "passdb/log.h"
 #include "passdb/nsbridge.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "passdb/samu.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <fcntl.h>
 
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
 #include "kvs/pack.h"

@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_paths.h"
 #include "kvs/util_kvs.h"

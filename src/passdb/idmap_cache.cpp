@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/gencache.h"
 #include "security/util_sid.h"

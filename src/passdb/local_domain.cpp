@@ -2,7 +2,7 @@
 
 #include "base/frame.h"
 #include "base/sys_accounts.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "passdb/log.h"

@@ -1,8 +1,8 @@
 #include "passdb/local_password_change.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/frame.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "passdb/acct_flags.h"
 #include "passdb/named_mutex.h"
 #include "passdb/pdb.h"

@@ -4,10 +4,10 @@
 #include <cstddef>
 #include <cstring>
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/sys_accounts.h"
 #include "base/util_misc.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "dbwrap/memcache.h"

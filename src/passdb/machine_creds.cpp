@@ -1,7 +1,7 @@
 #include "passdb/machine_creds.h"
 
-#include "base/display.h"
-#include "base/util_str.h"
+#include "text/display.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/password_hash.h"

@@ -1,7 +1,7 @@
 #include "passdb/pdb.h"
 
 #include "base/fault.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/memcache.h"
 #include "passdb/local_domain.h"

@@ -13,7 +13,7 @@
 #include "base/state_file.h"
 #include "base/sysfile.h"
 #include "base/system.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "passdb/admin_script.h"
 #include "passdb/cred_table.h"

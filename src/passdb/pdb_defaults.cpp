@@ -3,7 +3,7 @@
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/sys_accounts.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "passdb/acct_flags.h"
 #include "passdb/admin_script.h"

@@ -2,10 +2,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/admin_script.h"

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/module.h"
 #include "passdb/account_pol.h"
 #include "passdb/log.h"

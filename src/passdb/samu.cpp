@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/charcnv.h"
-#include "base/util_str.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "config/util_names.h"

@@ -1,6 +1,6 @@
 #include "passdb/samu.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "crypto/password_hash.h"
 #include "kvs/pack.h"
 #include "passdb/account_pol.h"

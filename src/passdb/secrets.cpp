@@ -1,6 +1,6 @@
 #include "passdb/secrets.h"
 #include "base/bytes.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "crypto/password_hash.h"

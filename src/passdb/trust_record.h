@@ -1,6 +1,6 @@
 #pragma once
 // The stored password of a trusted domain.
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "ndr/ndr_describe.h"
 
 struct trust_password_form { // in the DOS charset, with a terminator

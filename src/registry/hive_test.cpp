@@ -2,7 +2,7 @@
 #include "base/bytes.h"
 #include "base/nterr.h"
 #include "base/util_file.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "registry/regfio.h"
 #include "registry/testing.h"
 #include "security/secdesc_edit.h"

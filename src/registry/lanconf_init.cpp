@@ -1,6 +1,6 @@
 #include "registry/lanconf_init.h"
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 WERROR lanconf_init(HMEM_CTX *mem, lanconf_ctx *&conf, const std::string &source) {
     if (source.empty())

@@ -6,7 +6,7 @@
 #include "base/debug.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm_table.h"
 #include "registry/reg_api.h"
 #include "registry/reg_init.h"

@@ -4,7 +4,7 @@
 
 #include "base/params.h"
 #include "base/sysfile.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 namespace {
 

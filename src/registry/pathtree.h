@@ -1,7 +1,7 @@
 #pragma once
 // A tree of paths such as "/HKLM/SOFTWARE". A path finds the data of the deepest place along it
 // that has any; the root always has. Names are found whatever their case.
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "base/werror.h"
 #include <map>
 #include <string>

@@ -2,7 +2,7 @@
 
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "registry/log.h"
 #include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"

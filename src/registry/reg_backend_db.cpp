@@ -1,6 +1,6 @@
 #include "registry/reg_backend_db.h"
 
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/nterr.h"
 #include "base/server_stubs.h"
 #include "config/loadparm.h"

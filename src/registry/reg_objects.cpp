@@ -1,8 +1,8 @@
 #include "registry/reg_objects.h"
 
 #include "base/bytes.h"
-#include "base/charcnv.h"
-#include "base/util_str.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
 #include "registry/log.h"
 
 #include <algorithm>

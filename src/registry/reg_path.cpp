@@ -1,6 +1,6 @@
 #include "registry/reg_path.h"
 
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "registry/reg_records.h"
 
 #include "base/bytes.h"
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "kvs/pack.h"
 #include "registry/log.h"
 

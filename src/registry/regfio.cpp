@@ -4,7 +4,7 @@
 #include "base/bytes.h"
 #include "base/time.h"
 #include "base/util_file.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "registry/log.h"
 #include "security/secdesc.h"
 

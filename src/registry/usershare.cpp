@@ -3,7 +3,7 @@
 #include "base/debug.h"
 #include "base/system.h"
 #include "base/util_file.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/loadparm_services.h"
 #include "registry/sharesec.h"

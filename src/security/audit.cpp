@@ -1,6 +1,6 @@
 #include "security/audit.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 static constexpr struct audit_category {
     uint32_t category;

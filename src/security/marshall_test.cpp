@@ -1,4 +1,4 @@
-#include "base/encode.h"
+#include "text/encode.h"
 #include "security/secdesc_edit.h"
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "security/privileges_basic.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "ndr/lsa.h"
 #include "security/nt_token.h"
 

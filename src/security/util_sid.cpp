@@ -1,9 +1,9 @@
 #include "security/util_sid.h"
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "base/encode.h"
-#include "base/escape.h"
-#include "base/util_str.h"
+#include "text/encode.h"
+#include "text/escape.h"
+#include "text/util_str.h"
 #include "ndr/ndr_sid.h"
 #include <algorithm>
 #include <strings.h>

@@ -1,6 +1,6 @@
 #include "security/wellknown.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "security/util_sid.h"
 #include <span>
 

@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/display.h"
+#include "text/display.h"
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/system.h"
 #include "base/util_sec.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/loadparm_load.h"

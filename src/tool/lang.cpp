@@ -9,7 +9,7 @@
 #include <fcntl.h>
 
 #include "base/debug.h"
-#include "base/string_sub.h"
+#include "text/string_sub.h"
 #include "base/sysfile.h"
 #include "base/util_file.h"
 #include "config/util_paths.h"

@@ -1,6 +1,6 @@
 #pragma once
 // Characters in ASCII, whatever the locale: the keys of stored records depend on them.
-#include "base/encode.h"
+#include "text/encode.h"
 
 #include <optional>
 #include <string_view>

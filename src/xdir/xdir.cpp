@@ -1,6 +1,6 @@
 // The context: connecting, requests, transactions, messages to the user.
 #include "base/frame.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "xdir/chain.h"
 
 #include <algorithm>

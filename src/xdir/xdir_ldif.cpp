@@ -1,5 +1,5 @@
 // Records as text.
-#include "base/encode.h"
+#include "text/encode.h"
 #include "base/system.h"
 #include "base/util_file.h"
 #include "xdir/ascii.h"

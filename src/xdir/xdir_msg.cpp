@@ -1,5 +1,5 @@
 // Messages: records in memory, in requests and in replies.
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir_module.h"
 

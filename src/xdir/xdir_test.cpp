@@ -1,5 +1,5 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
-#include "base/smbrun.h"
+#include "text/smbrun.h"
 #include "base/testing.h"
 #include "xdir/qsort.h"
 #include "xdir/xdir_module.h"

@@ -1,5 +1,5 @@
 // The store on the real engine: records, rules, indexes, several connections.
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "kvs/util_kvs.h"
 #include "xdir/testing.h"
 #include "xdir/xkv.h"

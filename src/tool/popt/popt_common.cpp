@@ -9,11 +9,11 @@
 #include <unistd.h>
 
 #include "base/debug.h"
-#include "base/display.h"
+#include "text/display.h"
 #include "base/fault.h"
 #include "base/hmem.h"
 #include "base/system.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include "base/version.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"

@@ -1,6 +1,6 @@
-#include "base/converters.h"
+#include "text/converters.h"
 #include "base/debug.h"
-#include "base/encode.h"
+#include "text/encode.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "base/str_list.h"
+#include "text/str_list.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,6 +1,6 @@
-#include "base/string_sub.h"
+#include "text/string_sub.h"
 #include "base/debug.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 
 namespace {
 

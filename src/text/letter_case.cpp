@@ -1,9 +1,9 @@
-#include "base/util_unistr.h"
-#include "base/charcnv.h"
+#include "text/letter_case.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
-#include "base/push_pull.h"
+#include "text/push_pull.h"
 #include "base/util_file.h"
-#include "base/util_str.h"
+#include "text/util_str.h"
 #include <algorithm>
 #include <cstring>
 

@@ -1,6 +1,6 @@
-#include "base/display.h"
-#include "base/charcnv.h"
-#include "base/util_str.h"
+#include "text/display.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
 #include <cstring>
 
 namespace {

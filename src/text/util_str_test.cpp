@@ -1,6 +1,6 @@
-#include "base/charcnv.h"
-#include "base/string_sub.h"
-#include "base/util_str.h"
+#include "text/charcnv.h"
+#include "text/string_sub.h"
+#include "text/util_str.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -83,6 +83,19 @@ TEST(UtilStr, CopiesIntoFields) {
     const char buffer[] = "ab\0cd";
     EXPECT_EQ(skip_string(buffer, 5, buffer), buffer + 3);
     EXPECT_EQ(skip_string(buffer, 5, buffer + 3), nullptr);
+}
+
+TEST(UtilStr, Booleans) {
+    bool value = false;
+    for (const char *word : {"Yes", "TRUE", "On", "1"})
+        EXPECT_TRUE(set_boolean(word, value) && value) << word;
+    for (const char *word : {"y", "enabled", ""})
+        EXPECT_FALSE(set_boolean(word, value)) << word;
+    EXPECT_TRUE(value);
+    for (const char *word : {"no", "False", " off", "0"}) {
+        value = true;
+        EXPECT_TRUE(set_boolean(word, value) && !value) << word;
+    }
 }
 
 } // namespace

@@ -1,5 +1,5 @@
-#include "base/encode.h"
-#include "base/escape.h"
+#include "text/encode.h"
+#include "text/escape.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,7 +1,7 @@
-#include "base/ms_fnmatch.h"
-#include "base/charcnv.h"
-#include "base/util_str.h"
-#include "base/util_unistr.h"
+#include "text/ms_fnmatch.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
+#include "text/letter_case.h"
 #include <vector>
 
 namespace {

@@ -1,4 +1,4 @@
-#include "base/display.h"
+#include "text/display.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,7 +1,7 @@
-#include "base/push_pull.h"
-#include "base/charcnv.h"
+#include "text/push_pull.h"
+#include "text/charcnv.h"
 #include "base/fault.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>

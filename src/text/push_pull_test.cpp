@@ -1,4 +1,4 @@
-#include "base/push_pull.h"
+#include "text/push_pull.h"
 #include <cerrno>
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "base/str_list.h"
+#include "text/str_list.h"
 #include "base/debug.h"
-#include "base/string_sub.h"
+#include "text/string_sub.h"
 #include "base/tokens.h"
 #include <algorithm>
 #include <strings.h>

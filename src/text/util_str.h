@@ -2,15 +2,11 @@
 // Everyday operations on texts in the unix charset, which may be multibyte.
 //
 // Searches give a position, or std::string::npos, and never find a byte inside a longer character.
-#include <cstdarg>
+#include "base/format.h"
 #include <cstddef>
 #include <source_location>
 #include <string>
 #include <string_view>
-
-// printf into a std::string.
-std::string format_string(const char *format, ...) __attribute__((format(printf, 1, 2)));
-std::string vformat_string(const char *format, va_list ap) __attribute__((format(printf, 1, 0)));
 
 // Comparisons without regard to case.
 int StrCaseCmp(std::string_view s, std::string_view t);
@@ -26,6 +22,10 @@ inline bool strcsequal(std::string_view s, std::string_view t) { return s == t; 
 int strcmp_safe(const char *a, const char *b); // null sorts first
 // Is s one of the words of the list (separated by blanks, commas, semicolons and line ends)?
 bool in_list(std::string_view s, std::string_view list, bool case_sensitive);
+
+// yes, true, on, 1 and no, false, off, 0, whatever their case. Other words leave the value alone
+// and give false.
+bool set_boolean(std::string_view text, bool &value);
 
 // Case, in place. The text may grow.
 void strupper_m(std::string &s);

@@ -1,8 +1,8 @@
-#include "base/smbrun.h"
+#include "text/smbrun.h"
 
 #include "base/child.h"
 #include "base/debug.h"
-#include "base/escape.h"
+#include "text/escape.h"
 #include "base/replace.h"
 #include "base/signals.h"
 #include "base/sysfile.h"

@@ -1,7 +1,7 @@
-#include "base/clean_name.h"
+#include "text/clean_name.h"
 #include "base/debug.h"
-#include "base/string_sub.h"
-#include "base/util_str.h"
+#include "text/string_sub.h"
+#include "text/util_str.h"
 
 namespace {
 

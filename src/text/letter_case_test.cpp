@@ -1,6 +1,6 @@
-#include "base/charcnv.h"
+#include "text/charcnv.h"
 #include "base/testing.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include <fstream>
 
 namespace {

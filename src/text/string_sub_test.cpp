@@ -1,4 +1,4 @@
-#include "base/string_sub.h"
+#include "text/string_sub.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,4 +1,4 @@
-#include "base/ms_fnmatch.h"
+#include "text/ms_fnmatch.h"
 #include <gtest/gtest.h>
 
 namespace {

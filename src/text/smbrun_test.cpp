@@ -1,4 +1,4 @@
-#include "base/smbrun.h"
+#include "text/smbrun.h"
 
 #include "base/signals.h"
 #include "base/system.h"

@@ -2,9 +2,7 @@
 // Bytes and numbers as text, and back.
 #include "base/data_blob.h"
 
-// Two digits for every byte, each pair behind the prefix.
-std::string hex_text(std::span<const uint8_t> bytes, std::string_view digits = "0123456789ABCDEF",
-                     std::string_view prefix = {});
+// More names for hex_text.
 inline std::string binary_string(std::span<const uint8_t> bytes) { return hex_text(bytes); }
 inline std::string hex_encode_hmem(std::span<const uint8_t> bytes) { return hex_text(bytes); }
 inline std::string hex_encode(std::span<const uint8_t> bytes) { return hex_text(bytes); }

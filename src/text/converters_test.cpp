@@ -1,4 +1,4 @@
-#include "base/converters.h"
+#include "text/converters.h"
 #include <cerrno>
 #include <gtest/gtest.h>
 

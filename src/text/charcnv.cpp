@@ -1,8 +1,8 @@
-#include "base/charcnv.h"
-#include "base/converters.h"
+#include "text/charcnv.h"
+#include "text/converters.h"
 #include "base/debug.h"
 #include "base/fault.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include <algorithm>
 #include <bit>
 #include <cerrno>

@@ -1,9 +1,9 @@
-#include "base/util_str.h"
-#include "base/charcnv.h"
+#include "text/util_str.h"
+#include "text/charcnv.h"
 #include "base/debug.h"
-#include "base/str_list.h"
+#include "text/str_list.h"
 #include "base/tokens.h"
-#include "base/util_unistr.h"
+#include "text/letter_case.h"
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -69,26 +69,6 @@ bool no_destination(const char *dest, const char *function, const std::source_lo
 
 } // namespace
 
-std::string vformat_string(const char *format, va_list ap) {
-    va_list again;
-    va_copy(again, ap);
-    int length = vsnprintf(nullptr, 0, format, again);
-    va_end(again);
-    if (length <= 0)
-        return {};
-    std::string text(size_t(length), '\0');
-    vsnprintf(text.data(), text.size() + 1, format, ap);
-    return text;
-}
-
-std::string format_string(const char *format, ...) {
-    va_list ap;
-    va_start(ap, format);
-    std::string text = vformat_string(format, ap);
-    va_end(ap);
-    return text;
-}
-
 int StrCaseCmp(std::string_view s, std::string_view t) { return StrnCaseCmp(s, t, npos); }
 
 int StrnCaseCmp(std::string_view s, std::string_view t, size_t n) {
@@ -131,6 +111,20 @@ bool in_list(std::string_view s, std::string_view list, bool case_sensitive) {
     for (std::string word; next_token_hmem(list, word, LIST_SEP);)
         if (case_sensitive ? s == word : strequal(s, word))
             return true;
+    return false;
+}
+
+bool set_boolean(std::string_view text, bool &value) {
+    static constexpr struct {
+        std::string_view word;
+        bool value;
+    } words[] = {{"yes", true}, {"true", true},   {"on", true},   {"1", true},
+                 {"no", false}, {"false", false}, {"off", false}, {"0", false}};
+    for (const auto &row : words)
+        if (strwicmp(row.word, text) == 0) {
+            value = row.value;
+            return true;
+        }
     return false;
 }
 

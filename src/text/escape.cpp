@@ -1,6 +1,6 @@
-#include "base/escape.h"
-#include "base/charcnv.h"
-#include "base/encode.h"
+#include "text/escape.h"
+#include "text/charcnv.h"
+#include "text/encode.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
-#include "base/encode.h"
-#include "base/util_str.h"
-#include "base/util_unistr.h"
+#include "text/encode.h"
+#include "text/util_str.h"
+#include "text/letter_case.h"
 #include <algorithm>
 #include <charconv>
 #include <cstdarg>
@@ -10,18 +10,6 @@ int hex_digit(char c) {
         return c - '0';
     c |= 0x20;
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
-std::string hex_text(std::span<const uint8_t> bytes, std::string_view digits,
-                     std::string_view prefix) {
-    std::string text;
-    text.reserve(bytes.size() * (2 + prefix.size()));
-    for (uint8_t byte : bytes) {
-        text += prefix;
-        text += digits[byte >> 4];
-        text += digits[byte & 0xF];
-    }
-    return text;
 }
 
 size_t strhex_to_str(std::span<uint8_t> out, std::string_view text) {

@@ -1,4 +1,4 @@
-#include "base/clean_name.h"
+#include "text/clean_name.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,5 +1,5 @@
-#include "base/charcnv.h"
-#include "base/util_unistr.h"
+#include "text/charcnv.h"
+#include "text/letter_case.h"
 #include <algorithm>
 #include <cerrno>
 #include <fstream>

@@ -1,6 +1,6 @@
-#include "base/charcnv.h"
-#include "base/escape.h"
-#include "base/smbrun.h"
+#include "text/charcnv.h"
+#include "text/escape.h"
+#include "text/smbrun.h"
 #include "base/util_file.h"
 #include <gtest/gtest.h>
 #include <unistd.h>
