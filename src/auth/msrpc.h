@@ -8,8 +8,8 @@
 //     T  one of these two                   a  an identifier and a text, behind the fixed part
 //
 //     msrpc_gen().C("NTLMSSP").d(1).d(flags).A(domain).A(machine).finish(token)
-#include "text/charcnv.h"
 #include "base/data_blob.h"
+#include "text/charcnv.h"
 
 class msrpc_gen {
   public:

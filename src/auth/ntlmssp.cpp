@@ -6,12 +6,12 @@
 #include "base/hexdump.h"
 #include "base/nterr.h"
 #include "base/random.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/hash.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
+#include "text/util_str.h"
 
 // ---- what a caller sets
 

@@ -3,11 +3,11 @@
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/random.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/responses.h"
 #include "evhub/socket_names.h"
+#include "text/util_str.h"
 
 static std::array<uint8_t, 8> ntlmssp_default_get_challenge() {
     std::array<uint8_t, 8> challenge;

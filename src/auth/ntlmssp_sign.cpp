@@ -1,9 +1,9 @@
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
-#include "text/util_str.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"
+#include "text/util_str.h"
 
 namespace {
 enum direction { NTLMSSP_DIRECTION_SEND, NTLMSSP_DIRECTION_RECEIVE };
