@@ -14,6 +14,7 @@
 #include "dbwrap/gencache.h"
 #include "kvs/kvs_more.h"
 #include "messaging/g_lock.h"
+#include "text/testing.h"
 
 #include <cerrno>
 #include <cstdio>
@@ -26,8 +27,6 @@
 #include <string>
 #include <unistd.h>
 #include <vector>
-
-using words = std::vector<std::string>;
 
 // Not through stdio: a signal may interrupt the read, and then it is repeated.
 static bool read_line(std::string &line) {
@@ -42,52 +41,6 @@ static bool read_line(std::string &line) {
             return true;
         line += c;
     }
-}
-
-static std::string decode(const std::string &word) {
-    std::string text;
-    for (size_t i = 0; i < word.size(); i++)
-        if (word[i] == '%' && i + 2 < word.size()) {
-            text += char(strtoul(word.substr(i + 1, 2).c_str(), nullptr, 16));
-            i += 2;
-        } else {
-            text += word[i];
-        }
-    const size_t star = word.find('*');
-    if (star == std::string::npos || star == 0)
-        return text;
-    char *end;
-    const unsigned long times = strtoul(word.c_str() + star + 1, &end, 10);
-    if (*end || end == word.c_str() + star + 1)
-        return text;
-    const std::string unit = decode(word.substr(0, star));
-    std::string repeated;
-    for (unsigned long i = 0; i < times; i++)
-        repeated += unit;
-    return repeated;
-}
-
-static std::string encode(KVS_DATA data) {
-    std::string text;
-    for (unsigned char c : data.text())
-        if (c > ' ' && c < 0x7f && c != '%') {
-            text += char(c);
-        } else {
-            char byte[4];
-            snprintf(byte, sizeof(byte), "%%%02X", c);
-            text += byte;
-        }
-    return text;
-}
-
-static words split(const std::string &line) {
-    words found;
-    for (size_t at = 0; (at = line.find_first_not_of(" \t\r", at)) != std::string::npos;) {
-        const size_t end = std::min(line.find_first_of(" \t\r", at), line.size());
-        found.push_back(decode(line.substr(at, end - at)));
-        at = end;
-    }
-    return found;
 }
 
 static void answer(const char *word, const std::string &text = "") {
@@ -122,7 +75,7 @@ static const std::map<std::string, command> engine_commands = {
      {1,
       [](auto &a) {
           const auto value = kvs_fetch(kvs, data(a[0]));
-          value ? answer("ok", encode(*value)) : answer("fail", kvs_errorstr(kvs));
+          value ? answer("ok", encode_word(*value)) : answer("fail", kvs_errorstr(kvs));
       }}},
     {"delete", {1, [](auto &a) { engine(kvs_delete(kvs, data(a[0]))); }}},
     {"traverse", {0, [](auto &) { engine(kvs_traverse_read(kvs, nullptr), true); }}},
@@ -174,7 +127,7 @@ static void listen(time_t seconds) {
                                    [](messaging_context *, uint32_t type, const server_id &src,
                                       std::span<const uint8_t> text) {
                                        printf("message %u %d %s\n", type, int(procid_to_pid(src)),
-                                              encode(text).c_str());
+                                              encode_word(text).c_str());
                                        fflush(stdout);
                                    }));
     evhub_context *ev = messaging_event_context(messages());
@@ -198,8 +151,7 @@ static const std::map<std::string, command> other_commands = {
      {1,
       [](auto &a) {
           std::string value;
-          gencache_get(a[0].c_str(), &value) ? answer("ok", encode(std::string_view(value)))
-                                             : answer("fail");
+          gencache_get(a[0].c_str(), &value) ? answer("ok", encode_word(value)) : answer("fail");
       }}},
     {"cdel", {1, [](auto &a) { cache(gencache_del(a[0].c_str())); }}},
     {"pid",
@@ -268,7 +220,7 @@ int main(int argc, char **argv) {
     }
     answer("ready");
     for (std::string line; read_line(line);) {
-        words args = split(line);
+        words args = split_words(line);
         if (args.empty())
             continue;
         const std::string name = args[0];

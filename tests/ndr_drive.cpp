@@ -47,7 +47,7 @@ int fail(const std::string &message) {
 }
 
 ndr_error_code read(any_record &record, options in) {
-    DATA_BLOB input = hex_bytes(standard_input());
+    DATA_BLOB input = unhex(standard_input());
     ndr_pull from(input);
     from.flags = in.flags;
     NDR_CHECK(record.pull(from));
@@ -57,7 +57,7 @@ ndr_error_code read(any_record &record, options in) {
 int pdu() {
     rpc_headers headers;
     prs_buffer in, out;
-    DATA_BLOB bytes = hex_bytes(standard_input());
+    DATA_BLOB bytes = unhex(standard_input());
     prs_give_memory(in, std::span(bytes));
     prs_switch_type(in, UNMARSHALL);
     if (!headers.code(in) || !prs_init(out, 0, nullptr, MARSHALL) || !headers.code(out))

@@ -6,7 +6,7 @@
 #include "base/time.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
-#include "crypto/testing.h"
+#include "text/testing.h"
 #include <gtest/gtest.h>
 
 struct known_machine : testing::Test {

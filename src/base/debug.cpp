@@ -337,6 +337,14 @@ bool dbghdr(int level, const char *location, const char *function) {
     return dbghdrclass(level, DEBUG_ALL, location, function);
 }
 
+void log_assertion(int cls, const std::string &condition, std::source_location where,
+                   const char *function) {
+    const std::string location = where.file_name() + (":" + std::to_string(where.line()));
+    if (debug_enabled(cls, 0) && dbghdrclass(0, cls, location.c_str(), function))
+        dbgtext("PANIC: assert failed at %s(%u): %s\n", where.file_name(), where.line(),
+                condition.c_str());
+}
+
 bool dbghdrclass(int level, int cls, const char *location, const char *function) {
     keep_errno keep;
     if (line_length > 0 || to_stdout || !has_headers())

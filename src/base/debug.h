@@ -3,6 +3,7 @@
 // level set for its class, or else for the class "all", is at least its own. errno survives every
 // call, so a message may quote it and the caller may still look at it afterwards.
 #include <cstdarg>
+#include <source_location>
 #include <string>
 
 // The built-in classes, by index.
@@ -40,6 +41,11 @@ enum : int {
 #define DEBUG_MORE(level, ...) (void)(debug_enabled(DEBUG_ALL, level) && dbgtext(__VA_ARGS__))
 #define DEBUG_TEXT(x) DEBUG_TEXT_(x)
 #define DEBUG_TEXT_(x) #x
+
+// Reports a condition that does not hold, though it must. The program goes on.
+void log_assertion(int cls, const std::string &condition,
+                   std::source_location where = std::source_location::current(),
+                   const char *function = __builtin_FUNCTION());
 
 // ---- levels
 

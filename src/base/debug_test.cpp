@@ -100,6 +100,17 @@ TEST_F(DebugTest, Headers) {
     EXPECT_NE(std::string::npos, text.find("(TestBody)\n  a\n  b\n")) << text;
 }
 
+TEST_F(DebugTest, AssertionsNameThePlaceThatMadeThem) {
+    debug_configure({});
+    const std::string line = std::to_string(__LINE__ + 1);
+    log_assertion(DEBUG_AUTH, "1 > 2");
+    const std::string text = logged(), place = "base/debug_test.cpp";
+    EXPECT_NE(text.npos,
+              text.find("] " + place + ":" + line + "(TestBody)\n  PANIC: assert failed at " +
+                        place + "(" + line + "): 1 > 2\n"))
+        << text;
+}
+
 TEST_F(DebugTest, StandardOutputHasNoHeaders) {
     debug_configure({});
     testing::internal::CaptureStdout();

@@ -153,7 +153,7 @@ void dump_core_setup(const char *program) {
     std::string own = all + "/" + (program ? program : "");
     core_directory().clear();
     if (!program)
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__, "progname != NULL");
+        log_assertion(DEBUG_ALL, "progname != NULL");
     if (!program || !make_private_directory(all) || !make_private_directory(own) ||
         chown(own.c_str(), getuid(), getgid()) != 0) {
         DEBUG(0, "Unable to setup corepath for %s: %s\n", program ? program : "(NULL)",

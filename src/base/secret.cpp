@@ -38,12 +38,3 @@ void secret::resize(size_t size) {
     std::copy(kept.begin(), kept.end(), next.data());
     *this = std::move(next);
 }
-
-bool secret::operator==(const secret &other) const {
-    if (size_ != other.size_)
-        return false;
-    uint8_t difference = 0;
-    for (size_t i = 0; i < size_; ++i)
-        difference |= data_[i] ^ other.data_[i];
-    return difference == 0;
-}

@@ -27,7 +27,9 @@ class secret {
     bool empty() const { return size_ == 0; }
     void resize(size_t size); // keeps what fits, the rest is zeros
 
-    bool operator==(const secret &other) const; // takes the same time whatever the content
+    bool operator==(const secret &other) const {
+        return equal_in_constant_time(bytes(), other.bytes());
+    }
 
   private:
     std::unique_ptr<uint8_t[]> data_; // size_ bytes and a zero

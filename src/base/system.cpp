@@ -145,7 +145,7 @@ bool fill_low_fds() {
 
 bool process_exists_by_pid(pid_t pid) {
     if (pid <= 0)
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__, "pid > 0");
+        log_assertion(DEBUG_ALL, "pid > 0");
     return kill(pid, 0) == 0 || errno != ESRCH;
 }
 

@@ -83,6 +83,7 @@ bool lp_idmap_gid(uint32_t &low, uint32_t &high);
 enum { SEC_SHARE, SEC_USER, SEC_SERVER, SEC_DOMAIN, SEC_ADS }; // lp_security
 enum { ROLE_STANDALONE, ROLE_DOMAIN_MEMBER, ROLE_DOMAIN_BDC, ROLE_DOMAIN_PDC };
 int lp_server_role();
+bool is_domain_controller(); // the primary one or another
 const char *server_role_str(int role);
 uint32_t lp_default_server_announce();
 

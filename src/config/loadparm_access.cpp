@@ -226,7 +226,6 @@ int lp_get_spoolss_state() {
 bool lp_disable_spoolss() { return lp_get_spoolss_state() == SPOOLSS_STOPPED; }
 void lp_set_spoolss_state(int state) {
     if (state != SPOOLSS_STOPPED && state != SPOOLSS_RUNNING)
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-              "state is stopped or running");
+        log_assertion(DEBUG_ALL, "state is stopped or running");
     spoolss_state = state;
 }

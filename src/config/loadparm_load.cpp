@@ -455,6 +455,9 @@ const char *server_role_str(int role) {
     return role >= 0 && size_t(role) < std::size(role_names) ? role_names[role] : "";
 }
 int lp_server_role() { return loader.role; }
+bool is_domain_controller() {
+    return loader.role == ROLE_DOMAIN_PDC || loader.role == ROLE_DOMAIN_BDC;
+}
 uint32_t lp_default_server_announce() { return loader.announce; }
 
 void gfree_loadparm() {

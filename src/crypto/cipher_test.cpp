@@ -1,6 +1,6 @@
 #include "crypto/cipher.h"
 #include "crypto/des.h"
-#include "crypto/testing.h"
+#include "text/testing.h"
 #include <gtest/gtest.h>
 
 TEST(Arcfour, VectorsAndOneStreamOverSeveralCalls) {

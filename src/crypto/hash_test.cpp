@@ -1,5 +1,5 @@
 #include "crypto/hash.h"
-#include "crypto/testing.h"
+#include "text/testing.h"
 #include <gtest/gtest.h>
 
 static std::string md4(std::string_view text) {

@@ -2,7 +2,7 @@
 #include "base/time.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
-#include "crypto/testing.h"
+#include "text/testing.h"
 #include <algorithm>
 #include <gtest/gtest.h>
 

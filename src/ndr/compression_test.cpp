@@ -15,9 +15,9 @@ static DATA_BLOB xpress(const DATA_BLOB &plain) {
 
 TEST(Lzxpress, Vectors) {
     EXPECT_EQ(xpress({}), DATA_BLOB());
-    EXPECT_EQ(xpress({7}), hex_bytes("00000000 07"));
-    EXPECT_EQ(xpress(DATA_BLOB(8, 'a')), hex_bytes("00000040 61 0400"));
-    EXPECT_EQ(xpress(DATA_BLOB(300, 'a')), hex_bytes("00000060 61 0700 9f ff 1501 0700"));
+    EXPECT_EQ(xpress({7}), unhex("00000000 07"));
+    EXPECT_EQ(xpress(DATA_BLOB(8, 'a')), unhex("00000040 61 0400"));
+    EXPECT_EQ(xpress(DATA_BLOB(300, 'a')), unhex("00000060 61 0700 9f ff 1501 0700"));
 
     struct {
         const char *input;
@@ -30,7 +30,7 @@ TEST(Lzxpress, Vectors) {
                  {"000000", 9, ""}};
     for (auto &c : cases) {
         DATA_BLOB out(c.room);
-        out.resize(size_t(lzxpress_decompress(hex_bytes(c.input), out)));
+        out.resize(size_t(lzxpress_decompress(unhex(c.input), out)));
         EXPECT_EQ(out, text(c.expected)) << c.input;
     }
 }
@@ -79,7 +79,7 @@ TEST(NdrCompression, ChunksOfOtherLengths) {
                  {MSZIP, "01800000 04000000 434b0300", NDR_ERR_COMPRESSION},
                  {MSZIP, "00000000 05000000 434b0300", NDR_ERR_BUFSIZE}};
     for (auto &c : cases) {
-        DATA_BLOB bytes = hex_bytes(c.input);
+        DATA_BLOB bytes = unhex(c.input);
         ndr_pull sub(bytes), content;
         EXPECT_EQ(ndr_pull_compression_start(sub, content, c.algorithm, 3), c.code) << c.input;
         if (c.code == NDR_ERR_SUCCESS) {

@@ -65,7 +65,7 @@ TEST(Ndr, Numbers) {
     no_log quiet;
     uint32_t narrow;
     uint16_t narrower;
-    DATA_BLOB high = hex_bytes("01000000 01000000");
+    DATA_BLOB high = unhex("01000000 01000000");
     ndr_pull in(high);
     in.flags = NDR_USE_NDR64;
     EXPECT_EQ(ndr_pull_uint3264(in, whole, narrow), NDR_ERR_NDR64);
@@ -157,7 +157,7 @@ TEST(Ndr, Strings) {
         ndr_push out;
         out.flags = c.flags;
         ASSERT_EQ(ndr_push_string(out, whole, c.text), NDR_ERR_SUCCESS);
-        EXPECT_EQ(hex(out), data_blob_hex_string(hex_bytes(c.expected)));
+        EXPECT_EQ(hex(out), data_blob_hex_string(unhex(c.expected)));
         ndr_pull in(ndr_push_blob(out));
         in.flags = c.flags;
         std::string text;
@@ -179,7 +179,7 @@ TEST(Ndr, Strings) {
         {S | A, "04000000 61006200", NDR_ERR_SUCCESS, "a"},
     };
     for (auto &c : pulls) {
-        DATA_BLOB input = hex_bytes(c.input);
+        DATA_BLOB input = unhex(c.input);
         ndr_pull in(input);
         in.flags = c.flags;
         std::string text;
@@ -203,7 +203,7 @@ TEST(Ndr, StringLists) {
         return hex(ndr);
     };
     auto pull = [](uint32_t flags, const char *input) {
-        DATA_BLOB data = hex_bytes(input);
+        DATA_BLOB data = unhex(input);
         ndr_pull ndr(data);
         ndr.flags = flags;
         ndr_strings texts;
@@ -293,7 +293,7 @@ TEST(Ndr, Subcontexts) {
         ASSERT_EQ(ndr_push_subcontext_start(out, sub, c.header, c.size), NDR_ERR_SUCCESS);
         ASSERT_EQ(ndr_push_array_uint8(sub, whole, content), NDR_ERR_SUCCESS);
         ASSERT_EQ(ndr_push_subcontext_end(out, sub, c.header, c.size), NDR_ERR_SUCCESS);
-        EXPECT_EQ(hex(out), data_blob_hex_string(hex_bytes(c.expected)));
+        EXPECT_EQ(hex(out), data_blob_hex_string(unhex(c.expected)));
 
         ndr_pull in(ndr_push_blob(out)), part;
         in.flags = c.flags;
@@ -321,7 +321,7 @@ TEST(Ndr, Subcontexts) {
          NDR_ERR_SUBCONTEXT},
     };
     for (auto &c : faults) {
-        DATA_BLOB input = hex_bytes(c.input);
+        DATA_BLOB input = unhex(c.input);
         ndr_pull in(input), part;
         EXPECT_EQ(ndr_pull_subcontext_start(in, part, c.header, c.size), c.code) << c.input;
     }
@@ -400,13 +400,13 @@ TEST(Ndr, Sids) {
         return code == NDR_ERR_SUCCESS ? hex(ndr) : ndr_errstr(code);
     };
     auto pulled = [](auto pull, const std::string &input) {
-        DATA_BLOB data = hex_bytes(input);
+        DATA_BLOB data = unhex(input);
         ndr_pull ndr(data);
         dom_sid sid = *dom_sid_parse_hmem("S-1-1-0");
         ndr_error_code code = pull(ndr, whole, sid);
         return code == NDR_ERR_SUCCESS ? dom_sid_string(sid) : ndr_errstr(code);
     };
-    auto packed = [](const std::string &text) { return data_blob_hex_string(hex_bytes(text)); };
+    auto packed = [](const std::string &text) { return data_blob_hex_string(unhex(text)); };
     EXPECT_EQ(pushed(ndr_push_dom_sid, four), packed(plain));
     EXPECT_EQ(pushed(ndr_push_dom_sid2, four), packed("04000000" + plain));
     EXPECT_EQ(pushed(ndr_push_dom_sid28, four), packed(plain + "00000000"));

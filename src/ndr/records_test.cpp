@@ -123,7 +123,7 @@ TEST(Records, FaultyInput) {
 #undef CASE
     };
     for (auto &c : cases)
-        EXPECT_EQ(c.pull(hex_bytes(c.input)), c.code) << c.name << " " << c.input;
+        EXPECT_EQ(c.pull(unhex(c.input)), c.code) << c.name << " " << c.input;
 
     DATA_BLOB out;
     notify_entry_array too_few{2, {notify_entry()}};

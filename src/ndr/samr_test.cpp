@@ -30,9 +30,9 @@ TEST(Samr, ChangePasswordUser2) {
     DATA_BLOB bytes = marshalled(request());
     ASSERT_EQ(bytes.size(), 1148u);
     EXPECT_EQ(DATA_BLOB(bytes.begin(), bytes.begin() + 68),
-              hex_bytes("00000200 0a000a00 04000200 05000000 00000000 05000000 5c005c0053005200"
-                        "56000000 08000800 08000200 04000000 00000000 04000000 7500730065007200"
-                        "0c000200"));
+              unhex("00000200 0a000a00 04000200 05000000 00000000 05000000 5c005c0053005200"
+                    "56000000 08000800 08000200 04000000 00000000 04000000 7500730065007200"
+                    "0c000200"));
     auto place = [&](uint8_t byte) { return std::ranges::find(bytes, byte) - bytes.begin(); };
     EXPECT_EQ(place(0x11), 68);
     EXPECT_EQ(place(0x22), 588);

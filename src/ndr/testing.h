@@ -1,7 +1,6 @@
 #pragma once
 // For tests, the fuzzers and tests/ndr_drive: a sample of every described record, and the headers
 // of any packet.
-#include "text/encode.h"
 #include "ndr/drsblobs.h"
 #include "ndr/drsuapi.h"
 #include "ndr/eventlog.h"
@@ -12,11 +11,7 @@
 #include "ndr/svcctl.h"
 #include "ndr/winreg.h"
 #include "ndr/xattr.h"
-
-inline DATA_BLOB hex_bytes(std::string digits) { // blanks and line ends don't count
-    std::erase_if(digits, [](unsigned char c) { return isspace(c); });
-    return strhex_to_data_blob(digits);
-}
+#include "text/testing.h"
 
 struct any_record { // whatever its type
     std::string name;

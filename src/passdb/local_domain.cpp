@@ -11,11 +11,6 @@
 #include "passdb/pdb.h"
 #include "security/util_sid.h"
 
-bool is_domain_controller() {
-    const int role = lp_server_role();
-    return role == ROLE_DOMAIN_PDC || role == ROLE_DOMAIN_BDC;
-}
-
 std::string my_sam_name() {
     return lp_server_role() == ROLE_STANDALONE ? global_myname() : lp_workgroup();
 }

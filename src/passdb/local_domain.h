@@ -10,7 +10,6 @@
 inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS = 512,
                           RID_USERS = 513;
 
-bool is_domain_controller();
 std::string my_sam_name();
 
 // With LOOKUP_GROUP (passdb/lookup.h) accounts are passed over.

@@ -409,8 +409,7 @@ struct id_kind {
         memcpy(&sid, value->dptr, std::min(value->dsize, sizeof sid));
         if (sid.num_auths >= 0 && sid.num_auths <= 15 && sid_key(sid).dsize == value->dsize)
             return true;
-        PASSDB_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-                   "cache_value.length == ndr_size_dom_sid(psid, NULL, 0)");
+        log_assertion(DEBUG_PASSDB, "cache_value.length == ndr_size_dom_sid(psid, NULL, 0)");
         sid = {};
         return false;
     }
@@ -419,8 +418,8 @@ struct id_kind {
         if (!value)
             return false;
         if (value->dsize != sizeof id) {
-            PASSDB_LOG(0, "PANIC: assert failed at %s(%d): cache_value.length == sizeof(*p%s)\n",
-                       __FILE__, __LINE__, this->id);
+            log_assertion(DEBUG_PASSDB,
+                          std::string("cache_value.length == sizeof(*p") + this->id + ")");
             return false;
         }
         memcpy(&id, value->dptr, sizeof id);

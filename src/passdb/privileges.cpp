@@ -35,8 +35,7 @@ static bool get_privileges(const dom_sid &sid, SE_PRIV &mask) {
         return false;
     }
     if (!read_mask(*stored, mask)) {
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-              "data.dsize == sizeof( SE_PRIV )");
+        log_assertion(DEBUG_ALL, "data.dsize == sizeof( SE_PRIV )");
         return false;
     }
     return true;

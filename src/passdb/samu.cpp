@@ -133,7 +133,7 @@ bool pdb_set_pass_can_change(samu *sam, bool can_change) {
 static std::span<const uint8_t> checked(const secret &field, bool good, const char *condition) {
     if (good)
         return field.bytes();
-    PASSDB_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__, condition);
+    log_assertion(DEBUG_PASSDB, condition);
     return {};
 }
 

@@ -215,8 +215,7 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
 
     std::span<const uint8_t> history = stored.nt_pw_his;
     if (history.size() % PW_HISTORY_ENTRY_LEN != 0) {
-        PASSDB_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-                   "(nt_pw_hist_len % PW_HISTORY_ENTRY_LEN) == 0");
+        log_assertion(DEBUG_PASSDB, "(nt_pw_hist_len % PW_HISTORY_ENTRY_LEN) == 0");
         history = history.first(history.size() - history.size() % PW_HISTORY_ENTRY_LEN);
     }
     const uint32_t entries = version >= 2 ? pdb_history_length(history) : 0;

@@ -76,8 +76,8 @@ static WERROR regkey_open_onelevel(HMEM_CTX *mem, const registry_key *parent, st
 WERROR reg_openhive(HMEM_CTX *mem, const std::string &hive, uint32_t access,
                     const NT_USER_TOKEN &token, registry_key *&key) {
     if (hive.empty() || hive.find('\\') != hive.npos)
-        REG_LOG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-                hive.empty() ? "hive[0] != '\\0'" : "strchr(hive, '\\\\') == NULL");
+        log_assertion(DEBUG_REGISTRY,
+                      hive.empty() ? "hive[0] != '\\0'" : "strchr(hive, '\\\\') == NULL");
     return regkey_open_onelevel(mem, nullptr, hive, token, access, key);
 }
 
