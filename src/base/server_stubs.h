@@ -6,6 +6,7 @@
 struct evhub_context;
 struct messaging_context;
 
+inline constexpr bool global_in_nbnamed = false; // the name daemon asks itself nothing
 inline int get_client_fd() { return -1; }
 inline int find_service(const char *) { return -1; }
 inline bool conn_snum_used(int) { return false; }

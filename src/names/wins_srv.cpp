@@ -76,6 +76,14 @@ std::vector<std::string> wins_srv_tags() {
     return tags;
 }
 
+std::vector<in_addr> wins_srv_ips(const std::string &tag) {
+    std::vector<in_addr> ips;
+    for (const tagged_ip &server : servers())
+        if (server.tag == tag)
+            ips.push_back(server.ip());
+    return ips;
+}
+
 in_addr wins_srv_ip_tag(const std::string &tag, in_addr source) {
     if (lp_wins_support())
         return {htonl(INADDR_LOOPBACK)};

@@ -9,7 +9,8 @@
 
 unsigned wins_srv_count();
 unsigned wins_srv_count_tag(const std::string &tag);
-std::vector<std::string> wins_srv_tags(); // each once, in the order of the setting
+std::vector<std::string> wins_srv_tags();                  // each once, in the order of the setting
+std::vector<in_addr> wins_srv_ips(const std::string &tag); // all of a tag, the dead as well
 inline void wins_srv_tags_free(std::vector<std::string> &tags) { tags.clear(); }
 
 // The first server of a tag that is not dead, the first of all when they are; 0.0.0.0 without any.
