@@ -98,8 +98,9 @@ static int open_existing(const std::string &path, int flags, mode_t mode, state_
         if (made != -1 || errno == ENOENT)
             return made;
     }
-    if (fault)
-        DEBUG(0, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);
+    if (fault) // without a cache everything works as well
+        DEBUG(kind == state_file::transient ? 3 : 0, "open_state_file: refusing to use %s: %s\n",
+              path.c_str(), fault);
     if (fault || !fd || (flags & O_TRUNC && ftruncate(fd.get(), 0) != 0))
         return -1;
     return fd.release();
