@@ -5,10 +5,11 @@
 #include <functional>
 
 // Where questions go and how long an answer may take. Tests set others.
-inline struct {
+struct nmb_transport_settings {
     uint16_t port = 137;
     int broadcast_ms = 250, unicast_ms = 2000;
-} nmb_transport;
+};
+inline nmb_transport_settings nmb_transport;
 
 // What a packet must fulfil beyond its number or mailslot; otherwise it counts as not there.
 using packet_condition = std::function<bool(const packet_record &)>;
