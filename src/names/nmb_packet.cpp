@@ -167,8 +167,7 @@ static bool parse_dgram(reader in, dgram_packet &dgram) {
     const auto data = in.packet.subspan(in.place);
     dgram.data.assign(data.begin(), data.end());
     if (data.size() > max_data - 2) {
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-              "dgram->datasize <= sizeof(dgram->data)-2");
+        log_assertion(DEBUG_ALL, "dgram->datasize <= sizeof(dgram->data)-2");
         std::fill(dgram.data.begin() + max_data - 2, dgram.data.end(), 0);
     }
     return true;
