@@ -83,9 +83,29 @@ static NTSTATUS resolve_lmhosts(const std::string &name, int name_type,
     return list.empty() ? NT_STATUS_UNSUCCESSFUL : NT_STATUS_OK;
 }
 
-static NTSTATUS resolve_ads(const std::string &, int, const std::optional<std::string> &,
-                            std::vector<ip_service> &) {
-    return NT_STATUS_NOT_IMPLEMENTED;
+static NTSTATUS resolve_ads(const std::string &name, int name_type,
+                            const std::optional<std::string> &site, std::vector<ip_service> &list) {
+    std::vector<dns_rr_srv> servers;
+    NTSTATUS status = NT_STATUS_INVALID_PARAMETER;
+    if (name_type == NBT_NAME_PDC) {
+        DEBUG(5, "resolve_ads: Attempting to resolve PDC for %s using DNS\n", name.c_str());
+        status = ads_dns_query_pdc(name, servers);
+    } else if (name_type == NBT_NAME_LOGON) {
+        DEBUG(5, "resolve_ads: Attempting to resolve DCs for %s using DNS\n", name.c_str());
+        status = ads_dns_query_dcs(name, site, servers);
+    } else if (name_type == KDC_NAME_TYPE) {
+        DEBUG(5, "resolve_ads: Attempting to resolve KDCs for %s using DNS\n", name.c_str());
+        status = ads_dns_query_kdcs(name, site, servers);
+    }
+    for (dns_rr_srv &server : servers) {
+        if (sockaddr_storage address;
+            server.ss_s.empty() && interpret_string_addr(address, server.hostname, 0))
+            server.ss_s = {address};
+        for (const sockaddr_storage &address : server.ss_s)
+            if (!is_zero_addr(address))
+                list.push_back({address, server.port});
+    }
+    return status;
 }
 
 static sockaddr_storage query_source() {
