@@ -51,4 +51,10 @@ class cli_pipe_auth_data { // itself the anonymous kind
         return NT_STATUS_OK;
     }
     virtual const secret &session_key() const { return user_session_key; }
+    virtual const secret *nt_hash() const { return nullptr; } // null: proves no password
 };
+
+// A logon by NTLMSSP, bare or in SPNEGO. Without a password (null) an anonymous one.
+std::unique_ptr<cli_pipe_auth_data>
+rpccli_ntlmssp_bind_data(pipe_auth_type type, dcerpc_AuthLevel level, const std::string &domain,
+                         const std::string &user, const secret *password);

@@ -19,6 +19,12 @@ NTSTATUS rpc_trans_recv(evhub_req *req, DATA_BLOB &reply) {
     return NT_STATUS_OK;
 }
 
+NTSTATUS rpc_own_failure(NTSTATUS status) {
+    return status == NT_STATUS_ACCESS_DENIED || status == NT_STATUS_UNSUCCESSFUL
+               ? NT_STATUS_INVALID_NETWORK_RESPONSE
+               : status;
+}
+
 // ---- exact amounts
 
 struct rpc_exact_state {};

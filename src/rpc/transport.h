@@ -4,6 +4,8 @@
 #include <span>
 
 #include "base/data_blob.h"
+#include "base/frame.h"
+#include "base/nterr.h"
 #include "evhub/evhub_req.h"
 
 struct rpc_cli_transport { // a child of the client that uses it
@@ -31,6 +33,10 @@ struct rpc_trans_state {
 NTSTATUS rpc_moved_recv(evhub_req *req, size_t &count); // read and write
 NTSTATUS rpc_trans_recv(evhub_req *req, DATA_BLOB &reply);
 
+// A failure that this side has found. NT_STATUS_ACCESS_DENIED and NT_STATUS_UNSUCCESSFUL are left
+// to the server: callers take them for its refusal, and go on without protection.
+NTSTATUS rpc_own_failure(NTSTATUS status);
+
 // Exactly this many bytes.
 evhub_req *rpc_write_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
                           std::span<const uint8_t> data);
@@ -38,3 +44,11 @@ NTSTATUS rpc_write_recv(evhub_req *req);
 evhub_req *rpc_read_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
                          std::span<uint8_t> buffer);
 NTSTATUS rpc_read_recv(evhub_req *req);
+
+// The synchronous form of an operation, on an event context of its own.
+template <class SEND, class RECV> NTSTATUS rpc_sync(const SEND &send, const RECV &recv) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    evhub_req *req = send(static_cast<HMEM_CTX *>(frame), ev);
+    return evhub_req_poll(req, ev) ? recv(req) : map_nt_error_from_unix(errno);
+}

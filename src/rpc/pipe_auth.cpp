@@ -1,0 +1,116 @@
+#include "rpc/pipe_auth.h"
+
+#include "auth/ntlmssp_sign.h"
+#include "auth/spnego.h"
+#include "base/debug.h"
+#include "base/hexdump.h"
+#include "base/nterr.h"
+
+#define LOG(level, ...) DEBUG_CLASS(DEBUG_RPC_CLI, level, __VA_ARGS__)
+
+class ntlmssp_auth final : public cli_pipe_auth_data { // as it is, or in SPNEGO
+  public:
+    ntlmssp_auth(pipe_auth_type type, dcerpc_AuthLevel level) : cli_pipe_auth_data(type, level) {}
+    const std::shared_ptr<NTLMSSP_STATE> ntlmssp = ntlmssp_client_start();
+
+    uint8_t wire_type() const override { return spnego ? 9 : 10; }
+    NTSTATUS next_token(std::span<const uint8_t> in, DATA_BLOB &out) override;
+    uint16_t signature_size() const override {
+        return auth_level >= DCERPC_AUTH_LEVEL_INTEGRITY ? sizeof(ntlmssp_signature) : 0;
+    }
+    NTSTATUS protect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                     DATA_BLOB &signature) override;
+    NTSTATUS unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                       std::span<const uint8_t> signature) override;
+    const secret &session_key() const override { return ntlmssp->session_key; }
+    const secret *nt_hash() const override { return &ntlmssp->nt_hash; }
+
+  private:
+    const bool spnego = auth_type == PIPE_AUTH_TYPE_SPNEGO_NTLMSSP;
+    bool proved = false; // the server has got all it needs
+
+    NTSTATUS negotiate(DATA_BLOB &out);
+    NTSTATUS authenticate(std::span<const uint8_t> in, DATA_BLOB &out);
+};
+
+NTSTATUS ntlmssp_auth::negotiate(DATA_BLOB &out) {
+    const char *maker =
+        spnego ? "create_spnego_ntlmssp_auth_rpc_bind_req" : "create_ntlmssp_auth_rpc_bind_req";
+    LOG(5, "%s: Processing NTLMSSP Negotiate\n", maker);
+    const NTSTATUS status = ntlmssp_update(*ntlmssp, {}, out);
+    if (status != NT_STATUS_MORE_PROCESSING_REQUIRED)
+        return status == NT_STATUS_OK ? NT_STATUS_INTERNAL_ERROR : status;
+    LOG(5, "%s: NTLMSSP Negotiate:\n", maker);
+    dump_data(5, out);
+    if (spnego)
+        out = gen_negTokenInit(MECH_NTLMSSP, out);
+    return status;
+}
+
+NTSTATUS ntlmssp_auth::authenticate(std::span<const uint8_t> in, DATA_BLOB &out) {
+    DATA_BLOB challenge(in.begin(), in.end()), unused;
+    if (spnego && !spnego_parse_challenge(in, challenge, unused))
+        return NT_STATUS_INVALID_PARAMETER;
+    const NTSTATUS status = ntlmssp_update(*ntlmssp, challenge, out);
+    if (status != NT_STATUS_OK) {
+        if (spnego)
+            LOG(0, "rpc_finish_spnego_ntlmssp_bind: NTLMSSP update using server blob failed.\n");
+        else
+            LOG(0, "rpc_finish_auth3_bind: NTLMSSP update using server blob failed: %s.\n",
+                nt_errstr(status).c_str());
+        return status == NT_STATUS_MORE_PROCESSING_REQUIRED ? NT_STATUS_INVALID_NETWORK_RESPONSE
+                                                            : status;
+    }
+    proved = true;
+    if (!spnego)
+        return NT_STATUS_OK;
+    out = spnego_gen_auth(out);
+    return NT_STATUS_MORE_PROCESSING_REQUIRED;
+}
+
+NTSTATUS ntlmssp_auth::next_token(std::span<const uint8_t> in, DATA_BLOB &out) {
+    if (in.empty())
+        return negotiate(out);
+    if (!proved)
+        return authenticate(in, out);
+    out.clear();
+    DATA_BLOB unused;
+    return spnego_parse_auth_response(in, NT_STATUS_OK, MECH_NTLMSSP, unused)
+               ? NT_STATUS_OK
+               : NT_STATUS_INVALID_PARAMETER;
+}
+
+NTSTATUS ntlmssp_auth::protect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                               DATA_BLOB &signature) {
+    ntlmssp_signature made;
+    const NTSTATUS status = auth_level == DCERPC_AUTH_LEVEL_PRIVACY
+                                ? ntlmssp_seal_packet(*ntlmssp, body, packet, made)
+                                : ntlmssp_sign_packet(*ntlmssp, body, packet, made);
+    signature.assign(made.begin(), made.end());
+    return status;
+}
+
+NTSTATUS ntlmssp_auth::unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                                 std::span<const uint8_t> signature) {
+    return auth_level == DCERPC_AUTH_LEVEL_PRIVACY
+               ? ntlmssp_unseal_packet(*ntlmssp, body, packet, signature)
+               : ntlmssp_check_packet(*ntlmssp, body, packet, signature);
+}
+
+std::unique_ptr<cli_pipe_auth_data>
+rpccli_ntlmssp_bind_data(pipe_auth_type type, dcerpc_AuthLevel level, const std::string &domain,
+                         const std::string &user, const secret *password) {
+    auto auth = std::make_unique<ntlmssp_auth>(type, level);
+    auth->domain = domain;
+    auth->user_name = user;
+    NTLMSSP_STATE &ntlmssp = *auth->ntlmssp;
+    ntlmssp_set_username(ntlmssp, user);
+    ntlmssp_set_domain(ntlmssp, domain);
+    ntlmssp_set_password(ntlmssp, password);
+    ntlmssp.neg_flags &= ~(NTLMSSP_NEGOTIATE_SIGN | NTLMSSP_NEGOTIATE_SEAL);
+    if (level >= DCERPC_AUTH_LEVEL_INTEGRITY)
+        ntlmssp.neg_flags |= NTLMSSP_NEGOTIATE_SIGN;
+    if (level == DCERPC_AUTH_LEVEL_PRIVACY)
+        ntlmssp.neg_flags |= NTLMSSP_NEGOTIATE_SEAL;
+    return auth;
+}

@@ -1,0 +1,68 @@
+#include "rpc/transport_sock.h"
+
+#include "base/nterr.h"
+#include "base/time.h"
+#include "evhub/async_sock.h"
+#include "evhub/evhub_task.h"
+
+struct sock_transport final : rpc_cli_transport {
+    unique_fd fd;
+    unsigned timeout = 10000; // milliseconds, for each read and each write
+
+    explicit sock_transport(unique_fd socket) : fd(std::move(socket)) {}
+
+    evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) override;
+    evhub_req *write_send(HMEM_CTX *ctx, evhub_context *ev, std::span<const uint8_t> data) override;
+    bool is_connected() override { return bool(fd); }
+    unsigned set_timeout(unsigned milliseconds) override {
+        return fd ? std::exchange(timeout, milliseconds) : 0;
+    }
+    timeval deadline() const { return timeval_current_ofs(timeout / 1000, timeout % 1000 * 1000); }
+    NTSTATUS failed(int error) {
+        fd.reset();
+        return rpc_own_failure(map_nt_error_from_unix(error));
+    }
+};
+
+static evhub_task sock_read_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
+                               sock_transport *transport, std::span<uint8_t> buffer) {
+    if (!transport->is_connected())
+        co_return NT_STATUS_CONNECTION_INVALID;
+    evhub_child receive =
+        async_recv_send(req, ev, transport->fd.get(), buffer.data(), buffer.size(), 0);
+    evhub_req_set_endtime(receive, ev, transport->deadline());
+    co_await receive;
+    int error = 0;
+    const ssize_t got = async_recv_recv(receive, error);
+    if (got < 0)
+        co_return transport->failed(error);
+    state.count = size_t(got);
+    co_return 0;
+}
+
+static evhub_task sock_write_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
+                                sock_transport *transport, std::span<const uint8_t> data) {
+    if (!transport->is_connected())
+        co_return NT_STATUS_CONNECTION_INVALID;
+    evhub_child send = async_send_send(req, ev, transport->fd.get(), data.data(), data.size(), 0);
+    evhub_req_set_endtime(send, ev, transport->deadline());
+    co_await send;
+    int error = 0;
+    const ssize_t sent = async_send_recv(send, error);
+    if (sent < 0)
+        co_return transport->failed(error);
+    state.count = size_t(sent);
+    co_return 0;
+}
+
+evhub_req *sock_transport::read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) {
+    return evhub_run(ctx, ev, sock_read_op, this, buffer);
+}
+evhub_req *sock_transport::write_send(HMEM_CTX *ctx, evhub_context *ev,
+                                      std::span<const uint8_t> data) {
+    return evhub_run(ctx, ev, sock_write_op, this, data);
+}
+
+rpc_cli_transport *rpc_transport_sock_init(HMEM_CTX *ctx, unique_fd fd) {
+    return hmem_make<sock_transport>(ctx, std::move(fd));
+}
