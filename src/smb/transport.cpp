@@ -1,0 +1,448 @@
+#include "smb/transport.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include "base/debug.h"
+#include "base/nterr.h"
+#include "base/smberr.h"
+#include "evhub/select.h"
+#include "evhub/smb_stream.h"
+#include "evhub/util_sock.h"
+#include "smb/async_smb.h"
+#include "smb/encryption.h"
+#include "text/util_str.h"
+
+using std::chrono::steady_clock;
+
+// ---- packets
+
+NTSTATUS smb_check_requests(std::span<const smb_request> chain) {
+    for (const smb_request &request : chain) {
+        if (!request.words.ok() || !request.bytes.ok())
+            return NT_STATUS_NO_MEMORY;
+        const bool last = &request == &chain.back();
+        if (!last && (!is_andx_req(request.command) || request.words.size() < 4))
+            return NT_STATUS_INVALID_PARAMETER;
+        if (request.words.size() > 2 * 255 || request.bytes.size() > 0xFFFF ||
+            request.data.size() > 0xFFFF00)
+            return NT_STATUS_INVALID_PARAMETER;
+    }
+    return chain.empty() ? NT_STATUS_INVALID_PARAMETER : NT_STATUS_OK;
+}
+
+static void put_header(cli_state *cli, const smb_request &request, uint16_t mid, smb_writer &out) {
+    uint8_t flags = request.flags;
+    uint16_t flags2 = 0;
+    if (cli->protocol > PROTOCOL_CORE) {
+        flags |= cli->case_sensitive ? 0 : 0x08;
+        flags2 = 0x0001; // long names
+        flags2 |= cli->capabilities & CAP_UNICODE ? 0x8000 : 0;
+        flags2 |= cli->capabilities & CAP_DFS && cli->dfs_root ? 0x1000 : 0;
+        flags2 |= cli->capabilities & CAP_STATUS32 ? 0x4000 : 0;
+        flags2 |= cli->use_spnego ? 0x0800 : 0;
+    }
+    cli->rap_error_code = 0;
+    out.zeros(4).raw(bytes_of("\xFFSMB")).u8(request.command).zeros(4).u8(flags).u16(flags2);
+    out.zeros(12).u16(request.tid == -1 ? cli->tid : uint16_t(request.tid));
+    out.u16(cli->pid).u16(cli->uid).u16(mid);
+}
+
+// Offsets within the packet count from the SMB header, behind the 4 bytes of the session's.
+static void put_commands(std::span<const smb_request> chain, smb_writer &out) {
+    for (size_t i = 0; i < chain.size(); i++) {
+        const smb_request &request = chain[i];
+        const size_t words_at = out.size() + 1;
+        out.u8(uint8_t(request.words.size() / 2)).raw(request.words);
+        out.u16(uint16_t(request.bytes.size() + request.data.size())).raw(request.bytes);
+        if (request.data_offset_at >= 0)
+            out.set_u16(words_at + size_t(request.data_offset_at), uint16_t(out.size() - 4));
+        if (i + 1 < chain.size()) {
+            out.raw(request.data).zeros(-out.size() % 4);
+            out.set_u16(words_at, chain[i + 1].command);
+            out.set_u16(words_at + 2, uint16_t(out.size() - 4));
+        } else if (i > 0 && is_andx_req(request.command)) {
+            out.set_u16(words_at, 0xFFFF);
+            out.set_u16(words_at + 2, 0);
+        }
+    }
+}
+
+NTSTATUS smb_make_packet(cli_state *cli, std::span<const smb_request> chain, uint16_t mid,
+                         smb_packet &packet) {
+    smb_writer out;
+    put_header(cli, chain.front(), mid, out);
+    put_commands(chain, out);
+    packet.head = out.take();
+    packet.data = chain.back().data;
+
+    const size_t length = packet.head.size() + packet.data.size() - 4;
+    smb_setlen(packet.head.data(), uint32_t(length));
+    packet.head[1] = uint8_t(length >> 16); // large writes need more than the usual 17 bits
+
+    packet.seqnum = cli_calculate_sign_mac(cli, packet.head, packet.data);
+    if (!cli_encryption_on(cli))
+        return NT_STATUS_OK;
+    const size_t at = packet.head.size();
+    resize_wiped(packet.head, at + packet.data.size());
+    std::ranges::copy(packet.data, packet.head.begin() + ptrdiff_t(at));
+    packet.data = {};
+    return cli_encrypt_message(cli, packet.head);
+}
+
+bool is_keepalive(std::span<const uint8_t> packet) { return packet[0] == 0x85; }
+
+bool is_oplock_break(const smb_view &view) {
+    return !(view.flags & 0x80) && view.command == 0x24 && view.word_count >= 8 &&
+           view.words.u16(12) == 0 && view.words.u16(14) == 0;
+}
+
+NTSTATUS smb_open_packet(cli_state *cli, DATA_BLOB &packet) {
+    if (cli_encryption_on(cli)) {
+        const NTSTATUS status = cli_decrypt_message(cli, packet);
+        if (status != NT_STATUS_OK)
+            return status;
+    }
+    constexpr size_t header = 36;
+    if (packet.size() > header && packet[0] == 0 && memcmp(&packet[4], "\xFFSMB", 4) == 0)
+        return NT_STATUS_OK;
+    DEBUG(10, "Got non-SMB PDU\n");
+    return NT_STATUS_INVALID_NETWORK_RESPONSE;
+}
+
+// ---- round trips
+
+static bool hang_up(cli_state *cli, cli_rw_error error) {
+    cli->fd.reset();
+    cli->rw_error = error;
+    return false;
+}
+
+static bool may_block(cli_state *cli) {
+    if (cli->fd && !cli_has_async_calls(cli))
+        return true;
+    cli_set_error(cli, cli->fd ? NT_STATUS_INVALID_PARAMETER : NT_STATUS_CONNECTION_INVALID);
+    return false;
+}
+
+static bool write_packet(cli_state *cli, const smb_packet &packet) {
+    const iovec parts[] = {{const_cast<uint8_t *>(packet.head.data()), packet.head.size()},
+                           {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
+    const size_t size = packet.head.size() + packet.data.size();
+    const ssize_t written = write_data_iov(cli->fd.get(), parts);
+    cli->reply_until = steady_clock::now() + std::chrono::milliseconds(cli->timeout);
+    if (written == ssize_t(size))
+        return true;
+    DEBUG(0, "Error writing %d bytes to client. %d (%s)\n", int(size), int(written),
+          strerror(errno));
+    return hang_up(cli, CLI_RW_WRITE_ERROR);
+}
+
+bool cli_send_smb(cli_state *cli, smb_request request) {
+    if (!may_block(cli))
+        return false;
+    const std::span<const smb_request> chain(&request, 1);
+    const uint16_t mid = request.mid ? request.mid : cli_next_mid(cli);
+    if (const NTSTATUS status = smb_check_requests(chain); status != NT_STATUS_OK) {
+        cli_set_error(cli, status);
+        return false;
+    }
+    smb_packet packet;
+    const NTSTATUS status = smb_make_packet(cli, chain, mid, packet);
+    if (status != NT_STATUS_OK) {
+        DEBUG(0, "Error in encrypting client message. Error %s\n", nt_errstr(status).c_str());
+        return hang_up(cli, CLI_RW_WRITE_ERROR);
+    }
+    cli->seqnum_list[mid].seqnum = packet.seqnum;
+    if (!write_packet(cli, packet))
+        return false;
+    std::swap(cli->out_buf, packet.head);
+    return true;
+}
+
+// Waits until something can be read, or the time of the reply is over.
+static bool wait_for_reply(cli_state *cli) {
+    const auto left = std::chrono::duration_cast<std::chrono::microseconds>(cli->reply_until -
+                                                                            steady_clock::now());
+    const timeval timeout = timeval_set(left.count() / 1000000, left.count() % 1000000);
+    evhub_fdset set;
+    set.add(cli->fd.get(), EVHUB_FD_READ);
+    const int ready = left.count() > 0 ? sys_select_intr(set, &timeout) : 0;
+    if (ready <= 0)
+        cli->rw_error = ready == 0 ? CLI_RW_TIMEOUT : CLI_RW_READ_ERROR;
+    return ready > 0;
+}
+
+static bool read_packet(cli_state *cli, DATA_BLOB &packet) {
+    cli->rw_error = CLI_RW_OK;
+    for (;;) {
+        const int error = cli->incoming.read(cli->fd.get());
+        if (error == 0) {
+            packet = cli->incoming.take();
+            if (!is_keepalive(packet))
+                return true;
+        } else if (error != EAGAIN) {
+            cli->rw_error = error == EPIPE ? CLI_RW_EOF : CLI_RW_READ_ERROR;
+            return false;
+        }
+        if (!wait_for_reply(cli))
+            return false;
+    }
+}
+
+static bool stopped_responding(cli_state *cli) {
+    DEBUG(0, "Receiving SMB: Server stopped responding\n");
+    return hang_up(cli, cli->rw_error);
+}
+
+// The next packet that is no keepalive, in clear.
+static bool receive_packet(cli_state *cli, DATA_BLOB &packet) {
+    if (!read_packet(cli, packet)) {
+        DEBUG(10, "client_receive_smb failed\n");
+        return stopped_responding(cli);
+    }
+    const NTSTATUS status = smb_open_packet(cli, packet);
+    if (status == NT_STATUS_OK) {
+        show_msg(packet);
+        return true;
+    }
+    cli->rw_error = CLI_RW_READ_ERROR;
+    if (cli_encryption_on(cli)) {
+        DEBUG(0, "SMB decryption failed on incoming packet! Error %s\n", nt_errstr(status).c_str());
+        cli->rw_error = CLI_RW_BAD_DECRYPT;
+    }
+    return stopped_responding(cli);
+}
+
+// Some servers send the client's own signature back with the refusal of a logon.
+static bool is_reflected_signature(const cli_state *cli, const smb_view &reply) {
+    constexpr uint8_t SMBsesssetupX = 0x73;
+    const le_view request{cli->out_buf};
+    return request.u8(8) == SMBsesssetupX && reply.flags2 & 0x0004 &&
+           NT_STATUS_IS_ERR(reply.status) && request.u64(18) == reply.packet.u64(14);
+}
+
+static bool accept_reply(cli_state *cli, DATA_BLOB packet, uint32_t seqnum) {
+    smb_view view;
+    const bool whole = smb_parse(packet, view);
+    if (!cli_check_sign_mac(cli, packet, seqnum + 1)) {
+        if (!is_reflected_signature(cli, view)) {
+            DEBUG(0, "SMB Signature verification failed on incoming packet!\n");
+            return hang_up(cli, CLI_RW_BAD_SIG);
+        }
+        cli->rw_error = CLI_RW_BAD_SIG;
+    }
+    cli->last_error = whole ? view.status : NT_STATUS_INVALID_NETWORK_RESPONSE;
+    cli->in_buf = std::move(packet);
+    return whole;
+}
+
+bool cli_receive_smb(cli_state *cli) {
+    if (!may_block(cli))
+        return false;
+    for (;;) {
+        DATA_BLOB packet;
+        if (!receive_packet(cli, packet))
+            return false;
+        smb_view view;
+        if (smb_parse(packet, view) && is_oplock_break(view)) {
+            const NTSTATUS status = cli->oplock_handler(cli, view.words.u16(4), view.words.u8(7));
+            if (status != NT_STATUS_OK) {
+                cli_set_error(cli, status);
+                return false;
+            }
+        } else if (const auto entry = cli->seqnum_list.find(view.mid);
+                   entry != cli->seqnum_list.end()) {
+            const cli_seqnum number = entry->second;
+            if (!number.persistent)
+                cli->seqnum_list.erase(entry);
+            return accept_reply(cli, std::move(packet), number.seqnum);
+        } // else it comes late, for a request that was given up
+        if (!wait_for_reply(cli))
+            return stopped_responding(cli);
+    }
+}
+
+bool cli_call(cli_state *cli, smb_request request) {
+    return cli_send_smb(cli, std::move(request)) && cli_receive_smb(cli) && !cli_is_error(cli);
+}
+
+smb_view cli_reply(const cli_state *cli) {
+    smb_view view;
+    smb_parse(cli->in_buf, view);
+    return view;
+}
+
+bool cli_session_call(cli_state *cli, std::span<const uint8_t> message) {
+    if (!may_block(cli))
+        return false;
+    cli->rap_error_code = 0;
+    (void)cli_next_mid(cli); // it uses one up
+    smb_packet packet;
+    packet.head.assign(message.begin(), message.end());
+    if (!write_packet(cli, packet))
+        return false;
+    return read_packet(cli, cli->in_buf) || stopped_responding(cli);
+}
+
+bool cli_send_keepalive(cli_state *cli) {
+    if (!cli->fd) {
+        DEBUG(3, "cli_send_keepalive: fd == -1\n");
+        return false;
+    }
+    if (send_keepalive(cli->fd.get()))
+        return true;
+    cli->fd.reset();
+    DEBUG(0, "Error sending keepalive packet to client.\n");
+    return false;
+}
+
+bool cli_receive_smb_data(cli_state *cli, std::span<uint8_t> buffer) {
+    if (!may_block(cli))
+        return false;
+    cli->rw_error = CLI_RW_OK;
+    while (!buffer.empty()) {
+        const ssize_t got = recv(cli->fd.get(), buffer.data(), buffer.size(), MSG_DONTWAIT);
+        if (got > 0) {
+            buffer = buffer.subspan(size_t(got));
+        } else if (got == 0 || (errno != EAGAIN && errno != EINTR)) {
+            cli->rw_error = got == 0 ? CLI_RW_EOF : CLI_RW_READ_ERROR;
+            return false;
+        } else if (!wait_for_reply(cli)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// ---- errors
+
+static bool is_transport_failure(const cli_state *cli) {
+    return !cli->fd && cli->rw_error != CLI_RW_OK;
+}
+
+static NTSTATUS cli_rw_error_status(cli_rw_error error) {
+    switch (error) {
+    case CLI_RW_TIMEOUT:
+        return NT_STATUS_IO_TIMEOUT;
+    case CLI_RW_EOF:
+        return NT_STATUS_END_OF_FILE;
+    case CLI_RW_READ_ERROR:
+        return NT_STATUS_INVALID_NETWORK_RESPONSE;
+    case CLI_RW_WRITE_ERROR:
+        return NT_STATUS_UNEXPECTED_NETWORK_ERROR;
+    case CLI_RW_BAD_SIG:
+        return NT_STATUS_INVALID_PARAMETER;
+    case CLI_RW_NO_MEMORY:
+        return NT_STATUS_NO_MEMORY;
+    default:
+        return NT_STATUS_UNSUCCESSFUL;
+    }
+}
+
+bool cli_is_error(const cli_state *cli) {
+    return is_transport_failure(cli) || NT_STATUS_IS_ERR(cli->last_error);
+}
+bool cli_is_nt_error(const cli_state *cli) {
+    return is_transport_failure(cli) || (cli_is_error(cli) && !NT_STATUS_IS_DOS(cli->last_error));
+}
+bool cli_is_dos_error(const cli_state *cli) {
+    return is_transport_failure(cli) || NT_STATUS_IS_DOS(cli->last_error);
+}
+
+NTSTATUS cli_nt_error(const cli_state *cli) {
+    const NTSTATUS last = cli->last_error;
+    return is_transport_failure(cli) ? cli_rw_error_status(cli->rw_error)
+           : NT_STATUS_IS_DOS(last)
+               ? dos_to_ntstatus(NT_STATUS_DOS_CLASS(last), NT_STATUS_DOS_CODE(last))
+               : last;
+}
+
+NTSTATUS cli_get_nt_error(const cli_state *cli) {
+    return cli_is_error(cli) ? cli_nt_error(cli) : NT_STATUS_UNSUCCESSFUL;
+}
+
+void cli_dos_error(const cli_state *cli, uint8_t &cls, uint32_t &code) {
+    if (!cli->initialised)
+        return;
+    if (is_transport_failure(cli) || !NT_STATUS_IS_DOS(cli->last_error))
+        return ntstatus_to_dos(cli_nt_error(cli), cls, code);
+    cls = NT_STATUS_DOS_CLASS(cli->last_error);
+    code = NT_STATUS_DOS_CODE(cli->last_error);
+}
+
+int cli_errno(const cli_state *cli) {
+    constexpr NTSTATUS STOPPED_ON_SYMLINK{0x8000002D};
+    if (cli_is_error(cli))
+        return map_errno_from_nt_status(cli_nt_error(cli));
+    return cli_nt_error(cli) == STOPPED_ON_SYMLINK ? EACCES : EINVAL;
+}
+
+constexpr struct {
+    int code;
+    const char *text;
+} rap_texts[] = {
+    {5, "RAP5: User has insufficient privilege"},
+    {50, "RAP50: Not supported by server"},
+    {65, "RAP65: Access denied"},
+    {86, "RAP86: The specified password is invalid"},
+    {2220, "RAP2220: Group does not exist"},
+    {2221, "RAP2221: User does not exist"},
+    {2226, "RAP2226: Operation only permitted on a Primary Domain Controller"},
+    {2237, "RAP2237: User is not in group"},
+    {2242, "RAP2242: The password of this user has expired."},
+    {2243, "RAP2243: The password of this user cannot change."},
+    {2244, "RAP2244: This password cannot be used now (password history conflict)."},
+    {2245, "RAP2245: The password is shorter than required."},
+    {2246, "RAP2246: The password of this user is too recent to change."},
+    {0x80, "Not listening on called name"}, // of session requests
+    {0x81, "Not listening for calling name"},
+    {0x82, "Called name not present"},
+    {0x83, "Called name present, but insufficient resources"},
+};
+
+static std::string transport_text(const cli_state *cli) {
+    switch (cli->rw_error) {
+    case CLI_RW_TIMEOUT:
+        return format_string("Call timed out: server did not respond after %d milliseconds",
+                             cli->timeout);
+    case CLI_RW_EOF:
+        return "Call returned zero bytes (EOF)";
+    case CLI_RW_READ_ERROR:
+        return format_string("Read error: %s", strerror(errno));
+    case CLI_RW_WRITE_ERROR:
+        return format_string("Write error: %s", strerror(errno));
+    case CLI_RW_BAD_SIG:
+        return "Server packet had invalid SMB signature!";
+    case CLI_RW_NO_MEMORY:
+        return "Out of memory";
+    default:
+        return format_string("Unknown error code %d\n", cli->rw_error);
+    }
+}
+
+std::string cli_errstr(const cli_state *cli) {
+    if (!cli->initialised)
+        return "[Programmer's error] cli_errstr called on unitialized cli_stat struct!\n";
+    if (is_transport_failure(cli))
+        return transport_text(cli);
+    if (const int code = cli->rap_error_code) {
+        const auto *row = std::ranges::find(rap_texts, code, [](auto &text) { return text.code; });
+        return row != std::end(rap_texts) ? row->text : format_string("RAP code %d", code);
+    }
+    if (!NT_STATUS_IS_DOS(cli->last_error))
+        return nt_errstr(cli->last_error);
+    uint8_t packet[39] = {}; // the part of a reply that tells a DOS error
+    packet[9] = NT_STATUS_DOS_CLASS(cli->last_error);
+    put_le16(packet + 11, NT_STATUS_DOS_CODE(cli->last_error));
+    return smb_dos_errstr(packet);
+}
+
+void cli_set_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
+void cli_set_nt_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
+void cli_reset_error(cli_state *cli) { cli->last_error = NT_STATUS_OK; }
+
+NTSTATUS cli_failure(const cli_state *cli, NTSTATUS step) {
+    const NTSTATUS last = cli_is_error(cli) ? cli_nt_error(cli) : NT_STATUS_OK;
+    return last != NT_STATUS_OK ? last : step != NT_STATUS_OK ? step : NT_STATUS_UNSUCCESSFUL;
+}

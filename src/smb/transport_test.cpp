@@ -1,0 +1,120 @@
+#include "smb/transport.h"
+
+#include <thread>
+
+#include "smb/socket_pair.h"
+
+namespace {
+
+constexpr uint8_t SMBecho = 0x2B, SMBlockingX = 0x24, SMBsesssetupX = 0x73;
+const told oplock_break{0xFFFF, SMBlockingX, "ff000000 3412 0001 00000000 0000 0000", "", 0, 0};
+const DATA_BLOB keepalive{0x85, 0, 0, 0};
+
+using Transport = smb_socket_pair;
+
+TEST_F(Transport, WhatComesBetweenRequestAndReplyChangesNothing) {
+    say(keepalive);
+    say(oplock_break);
+    say({77, SMBecho, "0900"});
+    say({1, SMBecho, "0700"});
+    EXPECT_TRUE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_reply(cli).words.u16(0), 7);
+    EXPECT_EQ(heard().at(8), SMBecho);
+    EXPECT_EQ(heard_words(), "ff000000341202010000000000000000"); // acknowledged, once
+    EXPECT_TRUE(heard().empty());
+}
+
+TEST_F(Transport, AServerThatSendsOnlyPartsAndKeepalivesIsGivenUpInTime) {
+    cli_set_timeout(cli, 200);
+    const auto start = std::chrono::steady_clock::now();
+    const std::jthread drip([&] {
+        for (int i = 0; i < 40; i++) {
+            const DATA_BLOB piece = i < 20 ? keepalive : DATA_BLOB{0};
+            if (send(server.get(), piece.data(), piece.size(), MSG_NOSIGNAL) == -1)
+                break;
+            usleep(20000);
+        }
+    });
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    EXPECT_GT(took.count(), 0.19);
+    EXPECT_LT(took.count(), 0.6);
+    EXPECT_EQ(cli_errstr(cli), "Call timed out: server did not respond after 200 milliseconds");
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_IO_TIMEOUT);
+    EXPECT_FALSE(cli_state_is_connected(cli));
+}
+
+TEST_F(Transport, FailuresNeverReadAsSuccess) {
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_UNSUCCESSFUL);
+    EXPECT_EQ(cli_failure(cli, NT_STATUS_OK), NT_STATUS_UNSUCCESSFUL);
+    EXPECT_EQ(cli_failure(cli, NT_STATUS_NO_MEMORY), NT_STATUS_NO_MEMORY);
+
+    DATA_BLOB cut = packet({1, SMBecho, "0100"});
+    cut[36] = 9; // more words than there are bytes
+    say(cut);
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_INVALID_NETWORK_RESPONSE);
+
+    smb_request unsendable{.command = SMBecho};
+    append_wire_string(unsendable.bytes, false, "\xE6\x97\xA5"); // not in the DOS charset
+    EXPECT_FALSE(cli_call(cli, unsendable));
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_NO_MEMORY);
+    EXPECT_FALSE(heard().empty());
+    EXPECT_TRUE(heard().empty());
+
+    server.reset();
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
+}
+
+TEST_F(Transport, ErrorsOfBothKindsAreTold) {
+    const struct {
+        uint32_t status;
+        uint16_t flags2;
+        bool error;
+        NTSTATUS nt;
+        const char *text;
+    } cases[] = {
+        {0xC0000022, 0x4000, true, NT_STATUS_ACCESS_DENIED, "NT_STATUS_ACCESS_DENIED"},
+        {0x80000005, 0x4000, false, NTSTATUS{0x80000005}, "STATUS_BUFFER_OVERFLOW"},
+        {0x00050001, 0, true, NT_STATUS_ACCESS_DENIED,
+         "ERRDOS - ERRnoaccess (Access denied.)"}, // class 1, code 5
+        {0x00050000, 0, false, NT_STATUS_OK, "NT_STATUS_OK"},
+    };
+    uint16_t mid = 1;
+    for (const auto &c : cases) {
+        say({mid++, SMBecho, "", "", c.status, 0x80, c.flags2});
+        EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}) && cli_receive_smb(cli));
+        EXPECT_EQ(cli_is_error(cli), c.error) << c.text;
+        EXPECT_EQ(cli_nt_error(cli), c.nt) << c.text;
+        EXPECT_EQ(cli_errstr(cli), c.text);
+    }
+    cli->rap_error_code = 86;
+    EXPECT_EQ(cli_errstr(cli), "RAP86: The specified password is invalid");
+    cli->rap_error_code = 9999;
+    EXPECT_EQ(cli_errstr(cli), "RAP code 9999");
+}
+
+TEST_F(Transport, AWrongSignatureEndsTheConnectionUnlessTheServerOnlyReflectsIt) {
+    cli->signing = smb_signing_init(true, true);
+    EXPECT_TRUE(cli_set_signing_negotiated(cli));
+    EXPECT_TRUE(cli_simple_set_signing(cli, secret("key")));
+    for (const uint8_t command : {SMBsesssetupX, SMBecho}) {
+        EXPECT_TRUE(cli_send_smb(cli, {.command = command}));
+        const DATA_BLOB request = heard();
+        DATA_BLOB reply =
+            packet({get_le16(&request[34]), command, "", "", 0xC000006D, 0x80, 0x4004});
+        std::copy_n(&request[18], 8, &reply[18]);
+        say(reply);
+        const bool reflected = command == SMBsesssetupX;
+        EXPECT_EQ(cli_receive_smb(cli), reflected);
+        EXPECT_EQ(cli->rw_error, CLI_RW_BAD_SIG);
+        EXPECT_EQ(cli_state_is_connected(cli), reflected);
+        EXPECT_EQ(cli_failure(cli),
+                  reflected ? NT_STATUS_LOGON_FAILURE : NT_STATUS_INVALID_PARAMETER);
+    }
+}
+
+} // namespace
