@@ -2,6 +2,21 @@
 // The users and groups of the operating system. A result is good until the next call.
 #include <grp.h>
 #include <pwd.h>
+#include <string>
+#include <vector>
+
+// The same as values.
+struct unix_user {
+    std::string pw_name, pw_passwd;
+    uid_t pw_uid = 0;
+    gid_t pw_gid = 0;
+    std::string pw_gecos, pw_dir, pw_shell;
+};
+struct unix_group {
+    std::string gr_name, gr_passwd;
+    gid_t gr_gid = 0;
+    std::vector<std::string> gr_mem;
+};
 
 // Where they come from. Tests put functions of their own in the place of the C library's.
 struct account_functions {

@@ -1,7 +1,7 @@
 #pragma once
 // The calls of the account database to the name-service bridge and to the name-service cache.
-// Neither service is there: each call refuses, or does nothing, at once. Callers keep their places
-// for them.
+// The account database asks neither of them: each call refuses, or does nothing, at once. Callers
+// keep their places for them.
 #include <cstdint>
 #include <cstdlib>
 #include <optional>
@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/dom_sid.h"
+#include "base/nterr.h"
 #include "config/username.h"
 
 // While one lives, the system's own name service does not ask the bridge back.
@@ -59,4 +60,4 @@ inline bool nsbridge_get_sid_aliases(const dom_sid &, const std::vector<dom_sid>
                                      std::vector<uint32_t> &) {
     return false;
 }
-inline int nsbr_is_trusted_domain(const std::string &) { return 2; } // "unknown failure"
+inline nsbcErr nsbr_is_trusted_domain(const std::string &) { return NSBC_ERR_UNKNOWN_FAILURE; }
