@@ -52,5 +52,4 @@ NTSTATUS rpc_call(rpc_pipe_client *client, const ndr_interface_table &table, T &
 unsigned rpccli_set_timeout(rpc_pipe_client *client, unsigned milliseconds); // the one before
 bool rpccli_is_connected(const rpc_pipe_client *client);
 NTSTATUS cli_get_session_key(const rpc_pipe_client *client, secret &key);
-bool rpccli_get_pwd_hash(const rpc_pipe_client *client, secret &nt_hash); // of the credentials
 std::string rpccli_peer_text(const rpc_pipe_client *client); // "host NAME", for the log

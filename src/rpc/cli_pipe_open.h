@@ -34,3 +34,6 @@ NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t
                                 const ndr_syntax_id &interface, rpc_pipe_client *&client);
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
                                const ndr_syntax_id &interface, rpc_pipe_client *&client);
+
+// The NT hash of the password that a client's logon, or that of its SMB session, went with.
+bool rpccli_get_pwd_hash(const rpc_pipe_client *client, secret &nt_hash);

@@ -6,6 +6,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
 #include "passdb/secrets.h"
+#include "tool/remote_password_change.h"
 
 bool tool_services::secrets_init() { return ::secrets_init(); }
 
@@ -35,10 +36,10 @@ NTSTATUS tool_services::local_password_change(const std::string &user, uint32_t 
     return ::local_password_change(user, flags, new_password, error, message);
 }
 
-NTSTATUS tool_services::remote_password_change(const std::string &, const std::string &,
-                                               const secret &, const secret &, std::string &error) {
-    error = "This build of credtable changes only accounts of this machine, and only for root.\n";
-    return NT_STATUS_NOT_IMPLEMENTED;
+NTSTATUS tool_services::remote_password_change(const std::string &machine, const std::string &user,
+                                               const secret &old_password,
+                                               const secret &new_password, std::string &error) {
+    return ::remote_password_change(machine, user, old_password, new_password, error);
 }
 
 void tool_services::load_interfaces() { ::load_interfaces(); }
