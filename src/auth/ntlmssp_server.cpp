@@ -17,8 +17,7 @@ static std::array<uint8_t, 8> ntlmssp_default_get_challenge() {
 
 static NTSTATUS set_challenge(std::span<const uint8_t> challenge) {
     if (challenge.size() != 8)
-        DEBUG(0, "PANIC: assert failed at %s(%d): %s\n", __FILE__, __LINE__,
-              "challenge->length == 8");
+        log_assertion(DEBUG_ALL, "challenge->length == 8");
     return NT_STATUS_OK;
 }
 
