@@ -10,24 +10,29 @@ static std::optional<secret> utf16_of(std::string_view password) {
     return convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password), true);
 }
 
-bool E_deshash(std::string_view password, bytes_out<16> p16) {
-    std::optional<secret> dos;
-    bool whole = false;
-    if (auto text = utf16_of(password)) {
-        for (size_t i = 0; i + 1 < text->size(); i += 2) {
-            uint8_t *unit = text->data() + i;
-            char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
-            unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
-        }
-        dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), false);
-        whole = dos.has_value();
-        if (!whole)
-            dos = convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), true);
+static std::optional<secret> upper_dos_of(std::string_view password, bool allow_bad) {
+    auto text = utf16_of(password);
+    if (!text)
+        return {};
+    for (size_t i = 0; i + 1 < text->size(); i += 2) {
+        uint8_t *unit = text->data() + i;
+        char16_t upper = toupper_w(char16_t(unit[0] | unit[1] << 8));
+        unit[0] = uint8_t(upper), unit[1] = uint8_t(upper >> 8);
     }
+    return convert_secret(CHARSET_UTF16LE, CHARSET_DOS, text->bytes(), allow_bad);
+}
+
+bool has_lm_hash(std::string_view password) { return upper_dos_of(password, false).has_value(); }
+
+bool E_deshash(std::string_view password, bytes_out<16> p16) {
+    std::optional<secret> dos = upper_dos_of(password, false);
+    const bool whole = dos && dos->size() <= 14;
+    if (!dos)
+        dos = upper_dos_of(password, true);
     secret p14 = dos.value_or(secret());
     p14.resize(14);
     E_P16(p14.bytes().first<14>(), p16);
-    return whole && dos->size() <= 14;
+    return whole;
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {

@@ -7,6 +7,8 @@
 // hash covers only the first 14, or characters that the page lacks: the hash is that of "_" in
 // their places, which anybody can guess. It is written all the same.
 bool E_deshash(std::string_view password, bytes_out<16> p16);
+// Is it the hash of this password, at least of its first 14 bytes? Else nothing may rest on it.
+bool has_lm_hash(std::string_view password);
 // The NT hash. False when the password has no UTF-16 form; the hash is then one of its raw bytes.
 bool E_md4hash(std::string_view password, bytes_out<16> p16);
 void nt_lm_owf_gen(std::string_view password, bytes_out<16> nt_p16, bytes_out<16> lm_p16);

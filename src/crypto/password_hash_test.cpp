@@ -27,6 +27,8 @@ TEST(PasswordHash, CharacterSets) {
     // Seven accented letters are 14 bytes in UTF-8, but 7 in the DOS charset.
     EXPECT_EQ(lm("ÄÄÄÄÄÄÄ12345678", false), lm("ÄÄÄÄÄÄÄ1234567"));
     EXPECT_EQ(lm("a€b", false), lm("a_b")); // not in the DOS charset: anybody can guess it
+    EXPECT_FALSE(has_lm_hash("a€b"));
+    EXPECT_TRUE(has_lm_hash("ÄÄÄÄÄÄÄ12345678"));
     // MD4 of C4 00 AC 20
     EXPECT_EQ(nt("Ä€"), "765193339fb56b6fac602e464bfa343c");
 }
