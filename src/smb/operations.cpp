@@ -1,0 +1,120 @@
+#include "smb/operations.h"
+
+#include "base/nterr.h"
+#include "smb/file.h"
+#include "smb/rap_calls.h"
+#include "smb/readwrite.h"
+
+namespace {
+
+// Arguments that are not there are empty, or 0.
+struct arguments {
+    const words &all;
+    std::string text(size_t i) const { return i < all.size() && all[i] != "-" ? all[i] : ""; }
+    uint64_t number(size_t i) const { return strtoull(text(i).c_str(), nullptr, 0); }
+    operator const words &() const { return all; }
+};
+
+std::string field(std::string_view text) { return text.empty() ? "-" : encode_word(text); }
+std::string field(std::span<const uint8_t> bytes) { return bytes.empty() ? "-" : hex(bytes); }
+template <std::integral T> std::string field(T number) { return std::to_string(number); }
+
+template <class... F> std::string line(std::string begin, const F &...fields) {
+    ((begin += " " + field(fields)), ...);
+    return begin;
+}
+template <class... F> std::string result(bool success, const F &...fields) {
+    return success ? line("ok", fields...) : "fail";
+}
+template <class... F> std::string result(NTSTATUS status, const F &...fields) {
+    return status == NT_STATUS_OK ? line("ok", fields...) : "fail " + nt_errstr(status);
+}
+
+struct listing { // collects what a callback gets
+    std::string lines;
+    rap_listing add() {
+        return [this](const std::string &name, uint32_t type, const std::string &comment) {
+            lines += line(">", name, type, comment) + "\n";
+        };
+    }
+};
+
+} // namespace
+
+const std::map<std::string, smb_operation> &smb_operations() {
+    using args = arguments;
+    static const auto row = [](std::string (*run)(cli_state *, const args &)) -> smb_operation {
+        return [run](cli_state *cli, const words &all) { return run(cli, {all}); };
+    };
+    static const std::map<std::string, smb_operation> all = {
+        {"errstr", row([](cli_state *cli, const args &) { return line("ok", cli_errstr(cli)); })},
+        {"echo", row([](cli_state *cli, const args &a) {
+             return result(cli_echo(cli, uint16_t(a.number(0)), unhex(a.text(1))));
+         })},
+
+        {"ntcreate", row([](cli_state *cli, const args &a) {
+             uint16_t fnum = 0;
+             const NTSTATUS status = cli_ntcreate(cli,
+                                                  {.name = a.text(0),
+                                                   .create_flags = uint32_t(a.number(1)),
+                                                   .desired_access = uint32_t(a.number(2)),
+                                                   .file_attributes = uint32_t(a.number(3)),
+                                                   .share_access = uint32_t(a.number(4)),
+                                                   .create_disposition = uint32_t(a.number(5)),
+                                                   .create_options = uint32_t(a.number(6)),
+                                                   .security_flags = uint8_t(a.number(7))},
+                                                  fnum);
+             return result(status, fnum);
+         })},
+        {"open", row([](cli_state *cli, const args &a) {
+             uint16_t fnum = 0;
+             const NTSTATUS status =
+                 cli_open(cli, a.text(0), int(a.number(1)), int(a.number(2)), fnum);
+             return result(status, fnum);
+         })},
+        {"close", row([](cli_state *cli, const args &a) {
+             return result(cli_close(cli, uint16_t(a.number(0))));
+         })},
+        {"read", row([](cli_state *cli, const args &a) { // FNUM OFFSET SIZE
+             DATA_BLOB data(std::min<uint64_t>(a.number(2), 64 << 20));
+             const ssize_t got = cli_read(cli, uint16_t(a.number(0)), data, a.number(1));
+             data.resize(size_t(std::max<ssize_t>(got, 0)));
+             return result(got >= 0, std::span<const uint8_t>(data), got);
+         })},
+        {"write", row([](cli_state *cli, const args &a) { // FNUM MODE DATA OFFSET
+             const ssize_t put = cli_write(cli, uint16_t(a.number(0)), uint16_t(a.number(1)),
+                                           unhex(a.text(2)), a.number(3));
+             return result(put >= 0, put);
+         })},
+
+        {"oem_change_password", row([](cli_state *cli, const args &a) {
+             return result(
+                 cli_oem_change_password(cli, a.text(0), secret(a.text(1)), secret(a.text(2))));
+         })},
+        {"RNetShareEnum", row([](cli_state *cli, const args &) {
+             listing list;
+             const int count = cli_RNetShareEnum(cli, list.add());
+             return list.lines + result(count >= 0, count);
+         })},
+        {"NetServerEnum", row([](cli_state *cli, const args &a) {
+             listing list;
+             const bool some = cli_NetServerEnum(cli, a.text(0), uint32_t(a.number(1)), list.add());
+             return list.lines + result(some);
+         })},
+        {"NetWkstaUserLogon", row([](cli_state *cli, const args &a) {
+             return result(cli_NetWkstaUserLogon(cli, a.text(0), a.text(1)));
+         })},
+    };
+    return all;
+}
+
+std::string smb_operate(cli_state *cli, std::string_view text) {
+    words args = split_words(text);
+    if (args.empty())
+        return "fail";
+    const auto operation = smb_operations().find(args[0]);
+    if (operation == smb_operations().end())
+        return "fail";
+    args.erase(args.begin());
+    return operation->second(cli, args);
+}
