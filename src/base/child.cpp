@@ -29,7 +29,7 @@ bool redirect(int from, int to, const char *name) {
     if (int status = options.prepare ? options.prepare() : 0)
         _exit(status);
     close_range(STDERR_FILENO + 1, ~0U, 0);
-    execv(argv[0], argv.data());
+    execv(options.program ? options.program : argv[0], argv.data());
     _exit(options.exec_failed);
 }
 
@@ -47,7 +47,9 @@ pid_t start_child(const std::vector<std::string> &argv, const child_options &opt
 }
 
 pid_t start_shell(const std::string &command, const child_options &options) {
-    return start_child({"/bin/sh", "-c", command}, options);
+    child_options shell = options;
+    shell.program = "/bin/sh";
+    return start_child({"sh", "-c", command}, shell);
 }
 
 int wait_child(pid_t child) {

@@ -7,8 +7,9 @@
 #include <vector>
 
 struct child_options {
-    int in = -1;  // becomes standard input
-    int out = -1; // becomes standard output
+    const char *program = nullptr; // run instead of argv[0]
+    int in = -1;                   // becomes standard input
+    int out = -1;                  // becomes standard output
     // Runs in the child before the program; any result but 0 is the child's exit status.
     std::function<int()> prepare = {};
     int redirect_failed = 80; // exit statuses for what goes wrong after the fork

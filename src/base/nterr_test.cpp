@@ -26,6 +26,7 @@ TEST(Nterr, Mappings) {
     EXPECT_EQ(ntstatus_to_werror(NT_STATUS_WRONG_PASSWORD), WERR_BAD_PASSWORD);
     EXPECT_EQ(map_nt_error_from_unix(0), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(map_nt_error_from_unix(ERANGE), NT_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(map_werror_from_unix(ENOTDIR), WERROR{267}); // not the end of a listing
     EXPECT_EQ(map_nt_error_from_unix(ECONNREFUSED), NT_STATUS_CONNECTION_REFUSED);
     EXPECT_EQ(map_errno_from_nt_status(STATUS_MORE_ENTRIES), 0);
     EXPECT_EQ(map_errno_from_nt_status(NTSTATUS{0xC0FF1234}), EINVAL);

@@ -13,6 +13,8 @@ TEST(Smberr, PairsOfTheOldProtocol) {
     EXPECT_EQ(dos_to_ntstatus(0, 0), NT_STATUS_OK);
     EXPECT_EQ(dos_to_ntstatus(0, 5), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(dos_to_ntstatus(ERRDOS, 2), NT_STATUS_NO_SUCH_FILE);
+    EXPECT_EQ(dos_to_ntstatus(ERRSRV, 6), NT_STATUS_BAD_NETWORK_NAME);
+    EXPECT_EQ(dos_to_ntstatus(ERRHRD, 31), NT_STATUS_UNSUCCESSFUL); // what no row stands for
     EXPECT_EQ(dos_to_ntstatus(ERRSRV, 2242), NT_STATUS_PASSWORD_EXPIRED);
     EXPECT_EQ(smb_dos_err_name(ERRHRD, 999), "999");
     EXPECT_EQ(smb_dos_err_name(9, 1), "Error: Unknown error class (9,1)");

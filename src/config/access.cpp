@@ -29,7 +29,7 @@ bool masked_match(const std::string &token, const std::string &text) {
     }
     sockaddr_storage client, address, mask;
     return interpret_string_addr(client, text, AI_NUMERICHOST) &&
-           interpret_string_addr(address, network, AI_NUMERICHOST) &&
+           interpret_string_addr(address, network, 0) && // may be a name
            interpret_netmask(mask, address, token.substr(slash + 1)) &&
            same_net(client, address, mask);
 }

@@ -192,6 +192,7 @@ void lp_set_name_resolve_order(std::string_view order) {
 }
 void lp_set_logfile(std::string_view name) {
     lp().globals.get<std::string>("log file") = name;
+    lp().log_file = name;
     debug_set_logfile(std::string(name));
 }
 void set_use_sendfile(int service, bool value) {

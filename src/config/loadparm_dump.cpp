@@ -80,12 +80,18 @@ void print_options(const parm_options &options, std::ostream &out) {
         out << '\t' << option.name << " = " << option.value << '\n';
 }
 
+// What "copy" and "include" brought in is printed itself. Read back behind it, they would undo what
+// the service has set otherwise.
+bool brings_others_in(const parm_struct &row) {
+    return strequal(row.label, "copy") || strequal(row.label, "include");
+}
+
 // The global parameters, or the service defaults.
 void dump_globals(parm_class wanted, std::ostream &out) {
     for (size_t i = 0; i < parm_table.size(); i++)
-        if (const parm_struct &row = parm_table[i]; row.p_class == wanted && is_listed(i) &&
-                                                    !(row.flags & FLAG_NOT_DUMPED) &&
-                                                    !is_saved_default(row))
+        if (const parm_struct &row = parm_table[i];
+            row.p_class == wanted && is_listed(i) && !(row.flags & FLAG_NOT_DUMPED) &&
+            !brings_others_in(row) && !is_saved_default(row))
             print_line(row, global_value(row), out);
 }
 
@@ -118,8 +124,9 @@ void lp_dump_one(std::ostream &out, bool, int service) {
     const service_record &record = lp().services[service];
     out << '[' << record.name << "]\n";
     for (size_t i = 0; i < parm_table.size(); i++)
-        if (const parm_struct &row = parm_table[i];
-            row.p_class == P_LOCAL && is_listed(i) && !lp_is_default(service, row))
+        if (const parm_struct &row = parm_table[i]; row.p_class == P_LOCAL && is_listed(i) &&
+                                                    !brings_others_in(row) &&
+                                                    !lp_is_default(service, row))
             print_line(row, record.values.at(row), out);
     print_options(record.options, out);
 }

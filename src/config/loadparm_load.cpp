@@ -333,8 +333,8 @@ bool process_registry_shares() {
         read_store(*store, csn, [&] { return lanconf_get_config(*store, services); });
     if (!W_ERROR_IS_OK(status))
         return false;
-    for (const auto &service : services)
-        if (service && !strequal(service->name.value_or(""), "global") &&
+    for (const auto &service : services) // values outside of a section belong to no service
+        if (service && service->name && !strequal(*service->name, "global") &&
             !process_lanconf_service(*service))
             return false;
     remember_csn(csn);
@@ -403,6 +403,8 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
     loader.loaded = true;
     if (lp_is_in_client() && lp_wins_support())
         lp_do_parameter(GLOBAL_SECTION, "wins server", "127.0.0.1");
+    if (the.log_file)
+        the.globals.get<std::string>("log file") = *the.log_file;
     lp_hand_down();
     loader.allow_include_registry = true;
     return result;

@@ -86,6 +86,7 @@ void lp_remove_service(int service) {
         return;
     service_record &record = lp().services[service];
     DEBUG(5, "free_service: Freeing service %s\n", record.name.c_str());
+    DEBUG(5, "Freeing parametrics:\n");
     std::erase_if(service_index, [&](const auto &entry) { return entry.second == service; });
     free_slots.push_back(service);
     record = {}; // not valid

@@ -90,6 +90,8 @@ struct lp_settings {
     id_range idmap_uid, idmap_gid;
     int backend_override = 0; // "config backend" after each initialisation
     bool in_client = false;
+    std::optional<std::string>
+        log_file; // given by the program's caller: no configuration changes it
 
     // What the parameters were when a load saved them; the listings leave out what is still equal.
     struct saved {

@@ -1,4 +1,3 @@
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/sys_accounts.h"
 #include "base/testing.h"
@@ -9,6 +8,7 @@
 #include "config/substitute.h"
 #include "config/username.h"
 #include "config/util_names.h"
+#include "text/charcnv.h"
 
 #include <cstring>
 #include <filesystem>
@@ -221,6 +221,16 @@ TEST_F(Loadparm, Dump) {
     EXPECT_NE(dumped(true).find("\n\tcreate mask = 0744\n"), changed.npos);
 }
 
+TEST_F(Loadparm, DumpOfACopiedServiceReadsBack) {
+    const std::string name = file("lan.conf", "[a]\npath = /a\nread only = no\nguest ok = yes\n"
+                                              "[b]\nread only = yes\nguest ok = no\ncopy = a\n");
+    ASSERT_TRUE(lp_load(name, false, true, false, true));
+    ASSERT_TRUE(lp_load(file("again.conf", dumped()), false, true, false, true));
+    EXPECT_TRUE(lp_readonly(lp_servicenumber("b")));
+    EXPECT_FALSE(lp_guest_ok(lp_servicenumber("b")));
+    EXPECT_EQ(lp_pathname(lp_servicenumber("b")), "/a");
+}
+
 TEST_F(Loadparm, Services) {
     ASSERT_TRUE(load("read only = no\nx:y = global\n"
                      "[a]\npath = /a\ncomment = A\nvfs objects = one two\na:b = mine\n"
@@ -325,6 +335,13 @@ TEST_F(Loadparm, LogLevelOfTheToolStays) {
     AllowDebugChange = true;
 }
 
+TEST_F(Loadparm, LogFileOfTheCallerStays) {
+    lp_set_logfile("/log.of.the.caller");
+    EXPECT_TRUE(load("log file = /another\n"));
+    EXPECT_EQ(lp_logfile(), "/log.of.the.caller");
+    lp().log_file.reset();
+}
+
 TEST_F(Loadparm, LogsNoSecrets) {
     ASSERT_TRUE(load("")); // nothing is logged before
     setup_logging("test", true);
@@ -412,6 +429,7 @@ TEST_F(Loadparm, StoredConfiguration) {
         return lanconf_init_internal(mem, conf, {}, std::make_unique<memory_store>());
     });
     memory_store::sections = {{"global", {"workgroup", "wins support"}, {"stored", "yes"}},
+                              {std::nullopt, {"comment"}, {"outside of any section"}},
                               {"data", {"path"}, {"/data"}}};
 
     ASSERT_TRUE(load("workgroup = file\nos level = 7\ninclude = registry\n"));

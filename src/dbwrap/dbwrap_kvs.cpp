@@ -50,7 +50,7 @@ struct db_kvs_record : db_record {
     kvs_context *const kvs;
 };
 
-// Holds the chain of its key, which the caller has locked.
+// Holds the chain of its key, once that is locked.
 struct db_kvs_locked_record : db_kvs_record {
     db_kvs_locked_record(kvs_context *kvs, KVS_DATA wanted)
         : db_kvs_record(kvs), key_bytes(wanted.dptr, wanted.dptr + wanted.dsize) {
@@ -76,14 +76,15 @@ struct db_kvs_locked_record : db_kvs_record {
 
 db_record *db_kvs_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
     kvs_context *kvs = wrap->kvs;
+    auto *rec = hmem_make<db_kvs_locked_record>(mem_ctx, kvs, key);
+    rec->log_key("Locking");
     if (kvs_chainlock(kvs, key) != 0) {
         DEBUG(3, "kvs_chainlock failed\n");
+        hmem_free(rec);
         return nullptr;
     }
-    auto *rec = hmem_make<db_kvs_locked_record>(mem_ctx, kvs, key);
     hmem_reference(rec, wrap); // the file stays open while the record lives
     hmem_set_destructor(rec, db_kvs_locked_record::db_kvs_record_destr);
-    rec->log_key("Locking");
     const int result = kvs_parse_record(kvs, key, [&](KVS_DATA, KVS_DATA found) {
         rec->value_bytes = secret(found.bytes());
         return 0;

@@ -80,6 +80,10 @@ static kvs_context *open_stable(const std::string &path, int open_flags) {
                 path.c_str());
     if (kvs_wipe_all(kvs) == 0 && kvs_check(kvs) == 0)
         return kvs;
+    kvs_close(kvs); // what is wrong lies outside of the records: a new file is whole
+    kvs = unlink(path.c_str()) == 0 ? open_cache_file(path, KVS_DEFAULT, open_flags) : nullptr;
+    if (!kvs || kvs_check(kvs) == 0)
+        return kvs;
     DEBUG_CACHE(0, "gencache_init: kvs_check(%s) failed\n", path.c_str());
     kvs_close(kvs);
     errno = EIO;

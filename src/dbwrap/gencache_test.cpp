@@ -112,6 +112,11 @@ TEST_F(gencache, a_damaged_file_is_emptied) {
     EXPECT_EQ(pwrite(other, "not a database", 14, 0), 14);
     close(other);
     in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+    std::filesystem::resize_file(stable(), std::filesystem::file_size(stable()) + 5);
+    in_child([&] { EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60)); });
+    in_child([&] {
+        EXPECT_EQ(get("A"), "v"); // a file that stays damaged would lose it each time
+    });
 }
 
 static bool busy; // for all who want to write to all chains, until they have lost their patience

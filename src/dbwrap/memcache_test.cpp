@@ -24,6 +24,10 @@ TEST(memcache, the_least_recently_used_goes) {
     EXPECT_FALSE(memcache_lookup(cache, MEMCACHE_STRING, b));
     memcache_add(cache, MEMCACHE_STRING, a, "x"sv);
     EXPECT_EQ(memcache_lookup(cache, MEMCACHE_STRING, a)->text(), "x");
+    memcache_add(cache, MEMCACHE_STRING, c, large);
+    memcache_add(cache, MEMCACHE_STRING, a, "y"sv); // in its old place, and the latest used
+    memcache_add(cache, MEMCACHE_STRING, b, large);
+    EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, a));
 }
 
 TEST(memcache, objects_belong_to_it) {

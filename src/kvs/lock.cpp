@@ -16,7 +16,8 @@ static constexpr int mark_lock = INT32_MIN; // in a lock type: booked without a 
 // --- byte ranges ---
 
 int kvs_set_lock(kvs_context &kvs, int form, struct flock &range) {
-    if (!kvs.exposed || form != F_SETLKW || range.l_type == F_UNLCK)
+    const bool has_limit = kvs.interrupt; // an alarm ends the wait
+    if (!kvs.exposed || has_limit || form != F_SETLKW || range.l_type == F_UNLCK)
         return fcntl(kvs.fd, form, &range);
     if (fcntl(kvs.fd, F_SETLK, &range) == 0) {
         kvs_patience = std::min(kvs_patience + 10, 5000);

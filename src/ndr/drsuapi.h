@@ -127,34 +127,52 @@ struct ATTRVAL { // may hold a password hash as well as a telephone number
         v("pval", r.pval, wire::sized_secret{v.pulling ? r.vallen : size()});
     }
 };
-struct ATTR {
-    uint32_t attrtyp = 0;
+struct ATTRVALBLOCK {
     uint32_t valcount = 0;
     std::vector<ATTRVAL> paval;
 
-    static constexpr auto ndr_name = "ATTR";
+    static constexpr auto ndr_name = "ATTRVALBLOCK";
     static constexpr uint32_t ndr_align = 5;
     static void ndr(auto &v, auto &r) {
-        v("attrtyp", r.attrtyp);
         v.computed("valcount", r.valcount, [&] { return r.paval.size(); });
         v.range(r.valcount, 0, 10485760);
         v("paval", r.paval, wire::list{r.valcount});
     }
 };
+struct ATTR {
+    uint32_t attrtyp = 0;
+    ATTRVALBLOCK attrval;
+
+    static constexpr auto ndr_name = "ATTR";
+    static constexpr uint32_t ndr_align = 5;
+    static void ndr(auto &v, auto &r) {
+        v("attrtyp", r.attrtyp);
+        v("attrval", r.attrval);
+    }
+};
+struct ATTRBLOCK {
+    uint32_t attrcount = 0;
+    std::vector<ATTR> pattr;
+
+    static constexpr auto ndr_name = "ATTRBLOCK";
+    static constexpr uint32_t ndr_align = 5;
+    static void ndr(auto &v, auto &r) {
+        v.computed("attrcount", r.attrcount, [&] { return r.pattr.size(); });
+        v.range(r.attrcount, 0, 1048576);
+        v("pattr", r.pattr, wire::list{r.attrcount});
+    }
+};
 struct drsuapi_DsReplicaObject {
     std::optional<DSNAME> pname;
     uint32_t ulflags = 0;
-    uint32_t attrcount = 0;
-    std::vector<ATTR> pattr;
+    ATTRBLOCK attrblock;
 
     static constexpr auto ndr_name = "drsuapi_DsReplicaObject";
     static constexpr uint32_t ndr_align = 5;
     static void ndr(auto &v, auto &r) {
         v("pname", r.pname);
         v("ulflags", r.ulflags);
-        v.computed("attrcount", r.attrcount, [&] { return r.pattr.size(); });
-        v.range(r.attrcount, 0, 1048576);
-        v("pattr", r.pattr, wire::list{r.attrcount});
+        v("attrblock", r.attrblock);
     }
 };
 

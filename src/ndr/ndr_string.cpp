@@ -76,7 +76,8 @@ ndr_error_code ndr_push_string(ndr_push &ndr, int pass, std::string_view text) {
         count--; // -1 without characters and terminator: such a text has no form
 
     uint32_t layout = ndr.flags & LAYOUT & ~(NDR_STR_BYTESIZE | NDR_STR_NOTERM);
-    bool counted = layout != NDR_STR_NULLTERM && layout != 0;
+    bool counted = layout == LEN4_SIZE4 || layout == NDR_STR_LEN4 || layout == NDR_STR_SIZE4 ||
+                   layout == NDR_STR_SIZE2;
     if (counted && (count < 0 || count > (layout == NDR_STR_SIZE2 ? UINT16_MAX : UINT32_MAX)))
         return ndr_push_error(ndr, NDR_ERR_LENGTH, "text of %zu bytes", converted.size());
     constexpr int scalars = NDR_DO_SCALARS;

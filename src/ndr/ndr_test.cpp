@@ -151,6 +151,7 @@ TEST(Ndr, Strings) {
         {Z | A, "", "00"},
         {N | R, "ab", "61006200"},
         {S | N, "", "00000000"},
+        {L | N | C | Z | R, "", "", NDR_ERR_STRING},
     };
     for (auto &c : cases) {
         SCOPED_TRACE(c.expected);

@@ -113,9 +113,9 @@ inline drsuapi_DsReplicaObject object() {
     r.pname.emplace().stringname = "DC=example";
     r.pname->sid = sid;
     ATTR attribute;
-    attribute.paval.resize(2);
-    attribute.paval[0].pval = secret_of(5);
-    r.pattr = {attribute, attribute};
+    attribute.attrval.paval.resize(2);
+    attribute.attrval.paval[0].pval = secret_of(5);
+    r.attrblock.pattr = {attribute, attribute};
     return r;
 }
 

@@ -4,8 +4,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "text/util_str.h"
+#include "passdb/log.h"
 #include "passdb/samu.h"
+#include "text/util_str.h"
 
 namespace {
 
@@ -94,7 +95,10 @@ std::optional<cred_table> parse_credtable_line(std::string_view line, std::strin
     const auto lm = line.substr(*hashes, 32);
     if (strnequal(lm, "NO PASSWORD", 11)) {
         entry.acct_ctrl |= ACB_PWNOTREQ;
-    } else if (!is_invalidated(lm)) {
+    } else if (is_invalidated(lm)) {
+        PASSDB_LOG(10, "getsmbfilepwent: LM password for user %s invalidated\n",
+                   entry.name.c_str());
+    } else {
         if (const auto hash = pdb_gethexpwd(lm))
             entry.lm_hash = *hash;
         else

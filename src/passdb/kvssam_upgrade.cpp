@@ -11,6 +11,7 @@
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/nterr.h"
+#include "config/loadparm.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/local_domain.h"
@@ -68,8 +69,10 @@ static bool copy_file(db_context *from, db_context *to) {
 static bool kvssam_convert_backup(HMEM_CTX *ctx, const std::string &path, db_context *&db) {
     const std::string copy_path = path + ".tmp";
     unlink(copy_path.c_str()); // left by a process that was killed
+    const std::string final_name = path.substr(path.rfind('/') + 1); // the one that settings know
+    const int hash_size = lp_parm_int(-1, "kvs_hashsize", final_name, 0);
     db_context *copy =
-        db_open(ctx, copy_path.c_str(), 0, KVS_DEFAULT, O_RDWR | O_CREAT | O_EXCL, 0600);
+        db_open(ctx, copy_path.c_str(), hash_size, KVS_DEFAULT, O_RDWR | O_CREAT | O_EXCL, 0600);
     if (!copy) {
         PASSDB_LOG(0, "kvssam_convert_backup: Failed to create backup KVS passwd [%s]\n",
                    copy_path.c_str());
@@ -216,7 +219,7 @@ static bool upgrade_under_mutex(HMEM_CTX *ctx, const std::string &path, db_conte
         PASSDB_LOG(0, "kvssam_open: unknown version => %d\n", *version);
         return false;
     }
-    if (*version == KVSSAM_VERSION)
+    if (*version == KVSSAM_VERSION && *minor_version >= KVSSAM_MINOR_VERSION)
         return true;
     PASSDB_LOG(1, "kvssam_open: Converting version %d.%d database to version %d.%d.\n", *version,
                *minor_version, KVSSAM_VERSION, KVSSAM_MINOR_VERSION);

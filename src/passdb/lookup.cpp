@@ -78,14 +78,17 @@ bool find_stored_domain(named_sid &it, const char *failure) {
     return false;
 }
 
-// The bridge names the domain that it found the name in.
-bool find_through_bridge(named_sid &it) {
+// Did the bridge find it? Nothing: it knows no such name, and the search goes on. It names the
+// domain that it found the name in.
+std::optional<bool> find_through_bridge(named_sid &it) {
     if (!is_domain_controller()) {
         it.domain = lp_workgroup();
-        return nsbridge_lookup_name(it.domain, it.name, it.sid, it.type);
+        if (nsbridge_lookup_name(it.domain, it.name, it.sid, it.type))
+            return true;
+        return std::nullopt;
     }
     if (!nsbridge_lookup_name("", it.name, it.sid, it.type))
-        return false;
+        return std::nullopt;
     if (it.type == SID_NAME_DOMAIN) {
         std::swap(it.domain, it.name);
         return true;
@@ -131,8 +134,8 @@ bool find_isolated(named_sid &it, int flags) {
     }
     if (!(flags & LOOKUP_REMOTE))
         return false;
-    if (find_through_bridge(it))
-        return true;
+    if (const auto found = find_through_bridge(it))
+        return *found;
     if (flags & LOOKUP_NO_NSS)
         return false;
     if (find_unix_user(it)) {

@@ -63,8 +63,10 @@ bool kvssam_methods::open(const char *operation) {
         return true;
     db = kvssam_open_file(this, path);
     const auto version = db ? kvssam_fetch_version(db, "INFO/version") : std::nullopt;
-    if (version == KVSSAM_VERSION ||
-        (version && *version < KVSSAM_VERSION && kvssam_upgrade(this, path, db))) {
+    const auto minor_version =
+        version == KVSSAM_VERSION ? kvssam_fetch_version(db, "INFO/minor_version") : std::nullopt;
+    if ((minor_version && *minor_version >= KVSSAM_MINOR_VERSION) ||
+        (version && *version <= KVSSAM_VERSION && kvssam_upgrade(this, path, db))) {
         PASSDB_LOG(4, "kvssam_open: successfully opened %s\n", path.c_str());
         return true;
     }

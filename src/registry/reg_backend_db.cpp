@@ -181,6 +181,7 @@ static WERROR read_subkeys(const std::string &path, regsubkey_ctr &subkeys) {
         return status;
     if (record && !record->empty())
         return unpack_subkeys(*record, subkeys);
+    REG_LOG(10, "regdb_fetch_keys: no subkeys found for key [%s]\n", path.c_str());
     regsubkey_ctr_reinit(subkeys);
     return WERR_OK;
 }

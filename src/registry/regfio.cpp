@@ -109,6 +109,7 @@ class key_reader {
         const uint16_t name_length = get_le16(&nk[76]);
         if (trans_oob(uint32_t(nk.size()), 80, name_length))
             return false;
+        log_reused(nk, 80 + name_length);
         key = {};
         key.offset = offset;
         key.key_type = get_le16(&nk[6]);
@@ -128,6 +129,12 @@ class key_reader {
     }
 
   private:
+    static void log_reused(std::span<const uint8_t> cell, size_t record) {
+        if (round_up8(uint32_t(record)) < cell.size())
+            REG_LOG(10, "Encountered reused record (0x%x < 0x%x)\n", round_up8(uint32_t(record)),
+                    unsigned(cell.size()));
+    }
+
     std::span<const uint8_t> cell(uint32_t offset, size_t least, const char *header,
                                   const char *reader, const char *what) {
         auto found = find_cell(file, offset);
@@ -146,6 +153,7 @@ class key_reader {
         const auto lf = cell(offset, 8, "lf", "hbin_prs_key", "subkey_offset");
         if (lf.empty() || get_le16(&lf[6]) != count || count > (lf.size() - 8) / 8)
             return false;
+        log_reused(lf, 8 + 8 * size_t(count));
         key.num_subkeys = count;
         key.subkeys_off = offset;
         for (uint32_t i = 0; i < count; i++)
@@ -204,6 +212,7 @@ class key_reader {
         security_descriptor found;
         if (sk.empty() || !NT_STATUS_IS_OK(unmarshall_sec_desc(sk.subspan(24), found)))
             return false;
+        log_reused(sk, 20 + size_t(get_le32(&sk[20])));
         sec_desc =
             &file.sec_descs.emplace_front(REGF_SK_REC{offset, std::move(found), {}}).sec_desc;
         return true;

@@ -1,7 +1,7 @@
 #include "text/charcnv.h"
-#include "text/converters.h"
 #include "base/debug.h"
 #include "base/fault.h"
+#include "text/converters.h"
 #include "text/letter_case.h"
 #include <algorithm>
 #include <bit>
@@ -123,8 +123,8 @@ void move_ascii(charset_t from, charset_t to, conversion &at) {
     }
 }
 
-// The first character of a multibyte text that is not empty.
-char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
+// The first character of a multibyte text, with all that the converter has read for it.
+char32_t decode_ahead(charset_t from, const char *text, size_t length, size_t &size) {
     for (size_t room : {2, 4}) {
         char16_t units[2];
         conversion at{text, std::min<size_t>(length, 5), reinterpret_cast<char *>(units), room};
@@ -136,11 +136,21 @@ char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
             return units[0];
         return 0x10000 + (char32_t(units[0] & 0x3FF) << 10) + (units[1] & 0x3FF);
     }
-    size = 1;
+    size = std::min<size_t>(length, 1);
     return INVALID_CODEPOINT;
 }
 
-// How much of the input the character takes that could not be converted.
+// The first character. Where characters combine, the converter has to see the next one, too.
+char32_t decode(charset_t from, const char *text, size_t length, size_t &size) {
+    const char32_t character = decode_ahead(from, text, length, size);
+    for (size_t shorter; size > 1; size--)
+        if (decode_ahead(from, text, size - 1, shorter) != character || shorter != size - 1)
+            break;
+    return character;
+}
+
+// How much of the input the character takes that could not be converted: nothing when the C library
+// reports it after it has taken it.
 size_t offending_size(charset_t from, const conversion &at) {
     if (!is_utf16(from)) {
         size_t size;

@@ -127,6 +127,10 @@ TEST(Charcnv, FollowsTheSettings) {
         pull_ascii_hmem(back, dos);
         EXPECT_EQ(back, text);
     }
+    set_charsets("CP1255", "LOCALE", "CP862"); // what has been read ahead is not bad, too
+    EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_DOS, "\x80\xE1"), "_\x81");
+    set_charsets("CP949", "LOCALE", "CP850"); // reports a character after it has taken it
+    EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_DOS, "\xA2\xE8"), "__");
     set_charsets("UTF-8", "LOCALE", "CP850");
     EXPECT_TRUE(isvalid83_w(0xE9));
     EXPECT_FALSE(isvalid83_w(0x3B1));

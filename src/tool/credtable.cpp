@@ -178,6 +178,7 @@ static int end_early(const early_end &end) {
 static bool load_configuration(const options &o) {
     lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
     const std::string file = o.config_file.value_or(get_dyn_CONFIGFILE());
+    dbwrap_configure(); // the registry may be read while the configuration is
     if (!lp_load(file, true, false, false, true)) {
         setup_logging("credtable", true); // again, to show why
         lp_load(file, true, false, false, true);
@@ -186,7 +187,6 @@ static bool load_configuration(const options &o) {
     }
     if (o.resolve_order)
         lp_set_name_resolve_order(*o.resolve_order);
-    dbwrap_configure();
     setup_logging("credtable", true);
     return init_names();
 }
