@@ -1,12 +1,5 @@
 // Reading and updating one account among 10,000 accounts and among 10: the first should take at
 // most 3 times as long.
-#include <algorithm>
-#include <cstdio>
-#include <cstdlib>
-#include <fcntl.h>
-#include <filesystem>
-#include <vector>
-
 #include "base/frame.h"
 #include "base/sys_accounts.h"
 #include "bench/measure.h"
@@ -14,6 +7,13 @@
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/local_domain.h"
 #include "passdb/pdb.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <vector>
 
 static void open_accounts(const std::string &path) {
     lp_do_parameter(-1, "passdb backend", "kvssam:" + path);

@@ -1,10 +1,11 @@
 // Ratios against the C library: blocks of memory contexts, texts on their way to the wire, and
 // packets through the event loop.
-#include "text/charcnv.h"
 #include "base/frame.h"
 #include "base/hmem.h"
 #include "bench/measure.h"
 #include "evhub/async_sock.h"
+#include "text/charcnv.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <iconv.h>

@@ -1,6 +1,7 @@
 // bench_kvs [DIRECTORY]: the same work on this engine, LMDB and GDBM. Microseconds for one
 // operation, the median of five runs, and how long this engine takes compared with the others.
 #include "kvs/kvs.h"
+
 #include "bench/measure.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 // How long it takes to load a configuration, against reading the same file without looking at it.
 #include "config/loadparm.h"
+
 #include "base/params.h"
 #include "bench/measure.h"
 #include "config/loadparm_services.h"

@@ -3,6 +3,7 @@
 #include "bench/measure.h"
 #include "ndr/security.h"
 #include "ndr/svcctl.h"
+
 #include <cstdio>
 
 constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;

@@ -1,6 +1,9 @@
 // One password change as a whole process, beside saslpasswd2 (package sasl2-bin) on its own account
 // file: should take at most half its time. Run by root; the argument names a directory on the file
 // system to be tried, /tmp otherwise. On a busy machine "chrt -f 50" in front gives steadier times.
+#include "base/child.h"
+#include "bench/measure.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -9,9 +12,6 @@
 #include <fstream>
 #include <spawn.h>
 #include <unistd.h>
-
-#include "base/child.h"
-#include "bench/measure.h"
 
 static const int rounds = 40;
 

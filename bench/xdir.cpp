@@ -1,5 +1,6 @@
 // What the indexes of the directory database are worth, as two ratios.
 #include "xdir/xdir.h"
+
 #include "bench/measure.h"
 
 #include <cstdlib>

@@ -1,8 +1,8 @@
-#include <cstdio>
-#include <new>
-
 #include "base/fault.h"
 #include "tool/credtable.h"
+
+#include <cstdio>
+#include <new>
 
 int main(int argc, char **argv) {
     try {

@@ -1,16 +1,5 @@
 // Local accounts, managed by root with the built tool. The accounts are those of system users that
 // every installation has.
-#include <cstdlib>
-#include <fcntl.h>
-#include <filesystem>
-#include <fstream>
-#include <map>
-#include <random>
-#include <sys/mount.h>
-#include <sys/wait.h>
-#include <thread>
-#include <unistd.h>
-
 #include "base/child.h"
 #include "base/frame.h"
 #include "config/loadparm.h"
@@ -25,6 +14,17 @@
 #include "passdb/secrets.h"
 #include "run_tool.h"
 #include "xdir/xdir.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 

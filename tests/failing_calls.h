@@ -1,5 +1,7 @@
 #pragma once
 // Lets the system calls that change files fail in another process, one at a time.
+#include "base/system.h"
+
 #include <cerrno>
 #include <csignal>
 #include <linux/filter.h>
@@ -10,8 +12,6 @@
 #include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
-
-#include "base/system.h"
 
 class failing_calls {
   public:

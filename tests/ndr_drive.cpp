@@ -4,6 +4,7 @@
 // and OUT are words joined by commas, or "-" for none: be, ndr64, noalign, hex, values, and all:
 // bytes behind the record are an error.
 #include "ndr/testing.h"
+
 #include <iostream>
 #include <iterator>
 #include <sstream>

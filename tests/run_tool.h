@@ -1,13 +1,13 @@
 #pragma once
 // For tests that run the built tool as root, on a small configuration of its own.
+#include "base/testing.h"
+#include "base/util_file.h"
+#include "config/loadparm.h"
+
 #include <filesystem>
 #include <fstream>
 #include <string>
 #include <sys/stat.h>
-
-#include "base/testing.h"
-#include "base/util_file.h"
-#include "config/loadparm.h"
 
 inline std::string content(const std::string &path) { return file_load(path).value_or(""); }
 

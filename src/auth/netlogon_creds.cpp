@@ -1,4 +1,5 @@
 #include "auth/netlogon_creds.h"
+
 #include "base/debug.h"
 #include "base/time.h"
 #include "crypto/cipher.h"

@@ -6,6 +6,7 @@
 #include "crypto/des.h"
 #include "ndr/netlogon.h"
 #include "ndr/samr.h"
+
 #include <string_view>
 
 enum : uint32_t { // negotiate_flags

@@ -1,4 +1,5 @@
 #include "auth/ntlmssp.h"
+
 #include "auth/msrpc.h"
 #include "auth/ntlmssp_exchange.h"
 #include "auth/ntlmssp_sign.h"

@@ -13,6 +13,7 @@
 #include "base/secret.h"
 #include "crypto/cipher.h"
 #include "crypto/des.h"
+
 #include <array>
 #include <functional>
 #include <memory>

@@ -1,4 +1,5 @@
 #include "auth/ntlmssp_sign.h"
+
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "crypto/hash.h"

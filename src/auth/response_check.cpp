@@ -1,4 +1,5 @@
 #include "auth/response_check.h"
+
 #include "base/debug.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"

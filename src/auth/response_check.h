@@ -4,6 +4,7 @@
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"
+
 #include <string>
 
 inline constexpr uint32_t MSV1_0_CLEARTEXT_PASSWORD_ALLOWED = 0x00000002; // a logon parameter

@@ -1,4 +1,5 @@
 #include "auth/schannel.h"
+
 #include "base/random.h"
 #include "crypto/cipher.h"
 #include "crypto/hash.h"

@@ -1,4 +1,5 @@
 #include "auth/spnego.h"
+
 #include "base/debug.h"
 #include "ndr/asn1.h"
 

@@ -2,6 +2,7 @@
 // The tokens in which NTLMSSP travels (RFC 4178). Mechanisms are dotted texts.
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
+
 #include <optional>
 #include <string>
 

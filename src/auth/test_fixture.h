@@ -7,6 +7,7 @@
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 struct known_machine : testing::Test {

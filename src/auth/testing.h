@@ -5,6 +5,7 @@
 #include "auth/spnego.h"
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
+
 #include <map>
 
 struct test_account {

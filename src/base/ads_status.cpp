@@ -1,9 +1,9 @@
 #include "base/ads_status.h"
 
-#include <cstring>
-
 #include "base/debug.h"
 #include "base/nterr.h"
+
+#include <cstring>
 
 ADS_STATUS ads_build_error(ads_error_type type, int32_t rc, int32_t minor_status) {
     if (type != ENUM_ADS_ERROR_NT)

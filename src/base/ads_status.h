@@ -1,9 +1,9 @@
 #pragma once
 // The result of directory-service and session set-up calls: a code together with the library it
 // comes from.
-#include <string>
-
 #include "base/ntstatus.h"
+
+#include <string>
 
 enum ads_error_type {
     ENUM_ADS_ERROR_KRB5,

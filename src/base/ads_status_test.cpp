@@ -1,4 +1,5 @@
 #include "base/ads_status.h"
+
 #include <gtest/gtest.h>
 
 namespace {

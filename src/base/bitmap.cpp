@@ -1,5 +1,7 @@
 #include "base/bitmap.h"
+
 #include "base/debug.h"
+
 #include <algorithm>
 
 bitmap bitmap_allocate(unsigned n) { return {std::vector<uint32_t>((n + 31ul) / 32), n}; }

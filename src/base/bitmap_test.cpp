@@ -1,4 +1,5 @@
 #include "base/bitmap.h"
+
 #include <gtest/gtest.h>
 
 namespace {

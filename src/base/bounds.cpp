@@ -1,5 +1,7 @@
 #include "base/bounds.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 #include <cstring>
 #include <functional>

@@ -1,4 +1,5 @@
 #include "base/bounds.h"
+
 #include <gtest/gtest.h>
 
 namespace {

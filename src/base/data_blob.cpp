@@ -1,4 +1,5 @@
 #include "base/data_blob.h"
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,6 +1,7 @@
 #pragma once
 // Bytes that own their memory. Readers take std::span<const uint8_t>.
 #include "base/bytes.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <span>

@@ -1,5 +1,7 @@
 #include "base/dom_sid.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>

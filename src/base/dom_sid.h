@@ -1,6 +1,7 @@
 #pragma once
 // Security identifiers: the record, its text form and the operations of the security library on it.
 #include "base/ntstatus.h"
+
 #include <array>
 #include <cstdint>
 #include <optional>

@@ -1,4 +1,5 @@
 #include "base/dom_sid.h"
+
 #include <gtest/gtest.h>
 
 static dom_sid S(const char *text) { return dom_sid_parse_hmem(text).value(); }

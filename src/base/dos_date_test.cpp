@@ -1,7 +1,6 @@
 #include "base/dos_date.h"
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 namespace {

@@ -1,6 +1,5 @@
-#include "base/fault.h"
-
 #include "base/debug.h"
+#include "base/fault.h"
 #include "base/testing.h"
 
 #include <csignal>

@@ -1,4 +1,5 @@
 #include "base/format.h"
+
 #include <cstdio>
 
 std::string vformat_string(const char *format, va_list ap) {

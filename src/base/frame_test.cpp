@@ -1,6 +1,5 @@
-#include "base/frame.h"
-
 #include "base/debug.h"
+#include "base/frame.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #pragma once
 // Passwords from a terminal or a descriptor. They go straight into the wiping buffer.
-#include <optional>
-
 #include "base/secret.h"
+
+#include <optional>
 
 // One line of at most 255 characters without its newline, read byte by byte, so that nothing behind
 // it is taken. The rest of a longer line is the next reading; the end of input gives an empty one.

@@ -1,5 +1,4 @@
 #include "base/getpass.h"
-
 #include "base/testing.h"
 
 #include <csignal>

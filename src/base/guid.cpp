@@ -1,6 +1,8 @@
 #include "base/guid.h"
+
 #include "base/bytes.h"
 #include "base/data_blob.h"
+
 #include <algorithm>
 
 flat_guid smb_uuid_pack(const GUID &guid) {

@@ -1,5 +1,6 @@
 #include "base/data_blob.h"
 #include "base/guid.h"
+
 #include <gtest/gtest.h>
 
 namespace {

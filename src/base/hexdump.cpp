@@ -1,6 +1,8 @@
 #include "base/hexdump.h"
+
 #include "base/debug.h"
 #include "base/format.h"
+
 #include <algorithm>
 #include <utility>
 

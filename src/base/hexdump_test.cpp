@@ -1,4 +1,5 @@
 #include "base/hexdump.h"
+
 #include <algorithm>
 #include <gtest/gtest.h>
 

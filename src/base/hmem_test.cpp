@@ -1,8 +1,7 @@
 #include "base/hmem.h"
 
-#include <gtest/gtest.h>
-
 #include <cstring>
+#include <gtest/gtest.h>
 #include <string>
 
 namespace {

@@ -1,8 +1,7 @@
 #include "base/idtree.h"
 
-#include <gtest/gtest.h>
-
 #include <climits>
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "base/nterr.h"
 
-#include <cerrno>
-#include <cstdio>
-
 #include "base/debug.h"
 #include "base/smberr.h"
 #include "base/smberr_map.h"
+
+#include <cerrno>
+#include <cstdio>
 
 // In all tables the first matching row wins, so their order is part of the answer.
 

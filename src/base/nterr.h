@@ -1,13 +1,13 @@
 #pragma once
 // Names and messages of the status codes, and the ways from one kind to another. No look-up fails:
 // a code without a row gives its number, or the fallback named here.
+#include "base/ntstatus.h"
+#include "base/werror.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
-
-#include "base/ntstatus.h"
-#include "base/werror.h"
 
 std::string nt_errstr(NTSTATUS status);                   // "NT_STATUS_WRONG_PASSWORD"
 std::string get_nt_error_c_code(NTSTATUS status);         // the same, unknown: "NT_STATUS(0x%08x)"
@@ -30,7 +30,7 @@ WERROR map_werror_from_unix(int unix_error);
 int map_errno_from_nt_status(NTSTATUS status);
 
 // Client of the name-service bridge.
-enum [[nodiscard]] nsbcErr : int {
+enum [[nodiscard]] nsbcErr : int{
     NSBC_ERR_SUCCESS,
     NSBC_ERR_NOT_IMPLEMENTED,
     NSBC_ERR_UNKNOWN_FAILURE,

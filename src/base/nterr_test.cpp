@@ -1,4 +1,5 @@
 #include "base/nterr.h"
+
 #include <cerrno>
 #include <gtest/gtest.h>
 

@@ -1,7 +1,6 @@
 #include "base/random.h"
 
 #include <gtest/gtest.h>
-
 #include <set>
 
 namespace {

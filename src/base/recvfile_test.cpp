@@ -1,5 +1,4 @@
 #include "base/recvfile.h"
-
 #include "base/testing.h"
 #include "base/util_file.h"
 

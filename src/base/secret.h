@@ -2,6 +2,7 @@
 // The one place where passwords, hashes and keys live. The memory is wiped before it is released,
 // and there is no way from here into a format or a log.
 #include "base/bytes.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory>

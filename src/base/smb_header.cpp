@@ -1,7 +1,9 @@
 #include "base/smb_header.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>

@@ -1,4 +1,5 @@
 #include "base/smb_header.h"
+
 #include <gtest/gtest.h>
 
 namespace {

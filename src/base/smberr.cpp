@@ -1,10 +1,10 @@
 #include "base/smberr.h"
 
-#include <cstdio>
-
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "base/smberr_map.h"
+
+#include <cstdio>
 
 // Texts lie in the rows, since pointers would have to be relocated at every start of the program.
 static const struct err_class {

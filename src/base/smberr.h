@@ -1,11 +1,11 @@
 #pragma once
 // The error pairs (class, code) of the old protocol.
+#include "base/ntstatus.h"
+#include "base/werror.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
-
-#include "base/ntstatus.h"
-#include "base/werror.h"
 
 enum : uint8_t { ERRDOS = 1, ERRSRV = 2, ERRHRD = 3 };
 

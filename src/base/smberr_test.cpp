@@ -1,4 +1,5 @@
 #include "base/smberr.h"
+
 #include <gtest/gtest.h>
 
 namespace {

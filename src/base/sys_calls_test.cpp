@@ -1,5 +1,4 @@
 #include "base/sys_calls.h"
-
 #include "base/testing.h"
 
 namespace {

@@ -1,5 +1,4 @@
 #include "base/sysfile.h"
-
 #include "base/system.h"
 #include "base/testing.h"
 #include "base/util_file.h"

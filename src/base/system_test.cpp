@@ -1,7 +1,6 @@
-#include "base/system.h"
-
 #include "base/become_daemon.h"
 #include "base/signals.h"
+#include "base/system.h"
 #include "base/testing.h"
 
 #include <cerrno>

@@ -1,5 +1,4 @@
 #include "base/test_server.h"
-
 #include "base/testing.h"
 
 static void echo(int fd, std::string &note) {

@@ -1,8 +1,7 @@
 #include "base/time.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdlib>
+#include <gtest/gtest.h>
 #include <vector>
 
 namespace {

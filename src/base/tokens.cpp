@@ -1,4 +1,5 @@
 #include "base/tokens.h"
+
 #include <algorithm>
 
 bool next_token_no_ltrim_hmem(std::string_view &text, std::string &token,

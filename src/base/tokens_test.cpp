@@ -1,4 +1,5 @@
 #include "base/tokens.h"
+
 #include <gtest/gtest.h>
 
 namespace {

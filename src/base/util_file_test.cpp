@@ -1,6 +1,5 @@
-#include "base/util_file.h"
-
 #include "base/testing.h"
+#include "base/util_file.h"
 
 #include <cerrno>
 

@@ -1,6 +1,5 @@
-#include "base/util_misc.h"
-
 #include "base/file_id.h"
+#include "base/util_misc.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,6 @@
-#include "base/xfile.h"
-
 #include "base/testing.h"
 #include "base/util_file.h"
+#include "base/xfile.h"
 
 namespace {
 

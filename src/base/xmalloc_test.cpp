@@ -1,8 +1,7 @@
 #include "base/xmalloc.h"
 
-#include <gtest/gtest.h>
-
 #include <cstdlib>
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "config/access.h"
 
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "config/name_match.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
 #include "evhub/util_addr.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,11 +1,11 @@
 #include "config/gfree.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
-#include "text/letter_case.h"
 #include "config/loadparm_load.h"
 #include "config/util_names.h"
 #include "evhub/interface.h"
+#include "text/charcnv.h"
+#include "text/letter_case.h"
 
 void gfree_all() {
     gfree_names();

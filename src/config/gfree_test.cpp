@@ -1,10 +1,9 @@
-#include "config/gfree.h"
-
-#include "text/charcnv.h"
 #include "base/debug.h"
-#include "text/util_str.h"
+#include "config/gfree.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
 
 #include <gtest/gtest.h>
 

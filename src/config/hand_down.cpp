@@ -1,5 +1,3 @@
-#include "text/charcnv.h"
-#include "text/converters.h"
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/time.h"
@@ -8,6 +6,8 @@
 #include "config/module.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
+#include "text/charcnv.h"
+#include "text/converters.h"
 
 void lp_hand_down() {
     debug_settings logging;

@@ -1,10 +1,9 @@
-#include "config/loadparm_settings.h"
-
 #include "base/debug.h"
 #include "base/smb_header.h"
-#include "text/util_str.h"
 #include "config/dynconfig.h"
+#include "config/loadparm_settings.h"
 #include "config/substitute.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cstdlib>

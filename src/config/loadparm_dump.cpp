@@ -1,8 +1,8 @@
 #include "config/loadparm_dump.h"
 
+#include "config/loadparm_settings.h"
 #include "text/encode.h"
 #include "text/util_str.h"
-#include "config/loadparm_settings.h"
 
 #include <ostream>
 

@@ -1,16 +1,16 @@
 #include "config/loadparm_load.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/params.h"
-#include "text/str_list.h"
 #include "base/sysfile.h"
-#include "text/util_str.h"
 #include "base/werror.h"
 #include "config/loadparm_services.h"
 #include "config/substitute.h"
 #include "config/username.h"
+#include "text/charcnv.h"
+#include "text/str_list.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -3,8 +3,8 @@
 #include "base/debug.h"
 #include "base/server_stubs.h"
 #include "base/sysfile.h"
-#include "text/util_str.h"
 #include "config/substitute.h"
+#include "text/util_str.h"
 
 #include <map>
 

@@ -1,12 +1,10 @@
+#include "base/debug.h"
 #include "config/loadparm_load.h"
 #include "config/loadparm_services.h"
-
-#include "base/debug.h"
-#include "text/str_list.h"
-#include "text/util_str.h"
-#include "text/util_str.h"
 #include "config/substitute.h"
 #include "config/util_names.h"
+#include "text/str_list.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cctype>

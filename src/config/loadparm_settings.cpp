@@ -1,10 +1,10 @@
 #include "config/loadparm_settings.h"
 
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "base/version.h"
 #include "config/dynconfig.h"
 #include "config/util_names.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <sys/resource.h>

@@ -1,9 +1,8 @@
 #include "config/loadparm_table.h"
 
 #include "base/debug.h"
-#include "text/util_str.h"
-#include "text/util_str.h"
 #include "text/letter_case.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,11 +1,11 @@
 #include "config/name_match.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
-#include "text/ms_fnmatch.h"
 #include "base/smb_header.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
+#include "text/charcnv.h"
+#include "text/ms_fnmatch.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

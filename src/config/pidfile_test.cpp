@@ -1,10 +1,9 @@
-#include "config/pidfile.h"
-
 #include "base/system.h"
 #include "base/testing.h"
 #include "base/util_file.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
+#include "config/pidfile.h"
 
 namespace {
 

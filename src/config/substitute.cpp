@@ -1,19 +1,19 @@
 #include "config/substitute.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/server_id.h"
 #include "base/server_stubs.h"
 #include "base/smb_header.h"
-#include "text/string_sub.h"
 #include "base/time.h"
 #include "base/util_misc.h"
-#include "text/util_str.h"
 #include "base/version.h"
 #include "config/loadparm.h"
 #include "config/username.h"
 #include "config/util_names.h"
 #include "evhub/socket_names.h"
+#include "text/charcnv.h"
+#include "text/string_sub.h"
+#include "text/util_str.h"
 
 #include <cstdlib>
 #include <unistd.h>

@@ -2,9 +2,9 @@
 
 #include "base/debug.h"
 #include "base/sys_accounts.h"
-#include "text/util_str.h"
-#include "text/letter_case.h"
 #include "config/loadparm.h"
+#include "text/letter_case.h"
+#include "text/util_str.h"
 
 #include <map>
 

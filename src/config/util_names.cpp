@@ -1,13 +1,13 @@
 #include "config/util_names.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/system.h"
-#include "text/util_str.h"
 #include "config/loadparm_settings.h"
 #include "config/substitute.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

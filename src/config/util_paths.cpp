@@ -3,9 +3,9 @@
 #include "base/debug.h"
 #include "base/sysfile.h"
 #include "base/system.h"
-#include "text/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
+#include "text/util_str.h"
 
 #include <cerrno>
 #include <cstring>

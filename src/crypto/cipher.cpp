@@ -1,5 +1,7 @@
 #include "crypto/cipher.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>

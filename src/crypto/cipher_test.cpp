@@ -1,6 +1,7 @@
 #include "crypto/cipher.h"
 #include "crypto/des.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 TEST(Arcfour, VectorsAndOneStreamOverSeveralCalls) {

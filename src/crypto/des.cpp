@@ -1,5 +1,7 @@
 #include "crypto/des.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>

@@ -1,5 +1,7 @@
 #include "crypto/hash.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 #include <bit>
 #include <cstring>

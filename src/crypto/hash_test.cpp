@@ -1,5 +1,6 @@
 #include "crypto/hash.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 static std::string md4(std::string_view text) {

@@ -1,9 +1,11 @@
 #include "crypto/password_hash.h"
+
 #include "base/bytes.h"
-#include "text/charcnv.h"
 #include "base/secret.h"
-#include "text/letter_case.h"
 #include "crypto/hash.h"
+#include "text/charcnv.h"
+#include "text/letter_case.h"
+
 #include <optional>
 
 static std::optional<secret> utf16_of(std::string_view password) {

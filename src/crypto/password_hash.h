@@ -1,6 +1,7 @@
 #pragma once
 // The hashes by which SMB knows a password. Passwords are in the unix character set.
 #include "crypto/des.h"
+
 #include <string_view>
 
 // The LM hash. False when the password has more than 14 bytes in the DOS code page, of which the

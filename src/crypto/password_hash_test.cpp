@@ -1,5 +1,6 @@
 #include "crypto/password_hash.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 static std::string lm(std::string_view password, bool fits = true) {

@@ -1,10 +1,12 @@
 #include "crypto/pw_buffer.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "text/push_pull.h"
 #include "base/random.h"
 #include "crypto/cipher.h"
 #include "crypto/hash.h"
+#include "text/push_pull.h"
+
 #include <algorithm>
 
 // ---- Password buffers

@@ -1,12 +1,13 @@
 #pragma once
 // Passwords on their way to a server: in buffers that hide their length, and values encrypted under
 // a session key.
-#include "text/charcnv.h"
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"
 #include "base/werror.h"
 #include "crypto/des.h"
+#include "text/charcnv.h"
+
 #include <optional>
 
 // 512 bytes with the password at their end, random bytes before it, and its length.

@@ -1,6 +1,7 @@
-#include "text/push_pull.h"
 #include "crypto/pw_buffer.h"
+#include "text/push_pull.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 static const DATA_BLOB KEY16 = unhex("00112233445566778899aabbccddeeff");

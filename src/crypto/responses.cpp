@@ -1,12 +1,14 @@
 #include "crypto/responses.h"
+
 #include "base/bytes.h"
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/random.h"
 #include "base/time.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
+#include "text/charcnv.h"
+
 #include <algorithm>
 #include <array>
 #include <cstring>

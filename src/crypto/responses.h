@@ -4,6 +4,7 @@
 #include "base/data_blob.h"
 #include "base/secret.h"
 #include "crypto/des.h"
+
 #include <string_view>
 
 // ---- NTLMv1

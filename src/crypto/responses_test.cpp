@@ -3,6 +3,7 @@
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 #include "text/testing.h"
+
 #include <algorithm>
 #include <gtest/gtest.h>
 

@@ -1,8 +1,7 @@
-#include "dbwrap/dbwrap.h"
-
 #include "base/debug.h"
-#include "text/encode.h"
 #include "base/secret.h"
+#include "dbwrap/dbwrap.h"
+#include "text/encode.h"
 
 #include <cerrno>
 #include <cstring>

@@ -1,7 +1,6 @@
-#include "dbwrap/dbwrap_util.h"
-
 #include "base/frame.h"
 #include "base/testing.h"
+#include "dbwrap/dbwrap_util.h"
 
 #include <cstring>
 #include <fcntl.h>

@@ -1,10 +1,10 @@
 #include "dbwrap/dbwrap_util.h"
 
-#include "text/charcnv.h"
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/nterr.h"
+#include "text/charcnv.h"
 
 // ---- Transactions
 

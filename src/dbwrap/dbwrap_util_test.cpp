@@ -1,6 +1,5 @@
-#include "dbwrap/dbwrap_util.h"
-
 #include "base/frame.h"
+#include "dbwrap/dbwrap_util.h"
 
 #include <gtest/gtest.h>
 

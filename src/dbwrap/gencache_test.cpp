@@ -1,6 +1,5 @@
-#include "dbwrap/gencache.h"
-
 #include "config/testing.h"
+#include "dbwrap/gencache.h"
 #include "kvs/engine.h"
 #include "kvs/util_kvs.h"
 

@@ -1,6 +1,5 @@
-#include "dbwrap/memcache.h"
-
 #include "base/frame.h"
+#include "dbwrap/memcache.h"
 
 #include <gtest/gtest.h>
 

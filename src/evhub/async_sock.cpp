@@ -1,14 +1,14 @@
 #include "evhub/async_sock.h"
 
+#include "base/debug.h"
+#include "base/system.h"
+#include "evhub/evhub_task.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
-
-#include "base/debug.h"
-#include "base/system.h"
-#include "evhub/evhub_task.h"
 
 // A socket that was ready may have nothing to do after all; then the wait goes on.
 static bool again(ssize_t result) { return result == -1 && (errno == EINTR || errno == EAGAIN); }

@@ -1,12 +1,12 @@
 #pragma once
 // Requests over one socket. The descriptor and all buffers stay the caller's. Each `_recv` gives -1
 // and an errno for a failed request; a peer that closed is EPIPE.
+#include "base/data_blob.h"
+#include "evhub/evhub_queue.h"
+
 #include <span>
 #include <sys/socket.h>
 #include <sys/uio.h>
-
-#include "base/data_blob.h"
-#include "evhub/evhub_queue.h"
 
 // One send or recv as soon as the socket allows; it may move less than asked for.
 evhub_req *async_send_send(HMEM_CTX *ctx, evhub_context *ev, int fd, const void *buffer,

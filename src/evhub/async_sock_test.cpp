@@ -1,10 +1,9 @@
+#include "base/frame.h"
 #include "evhub/async_sock.h"
+#include "evhub/testing.h"
 
 #include <cerrno>
 #include <sys/un.h>
-
-#include "base/frame.h"
-#include "evhub/testing.h"
 
 namespace {
 

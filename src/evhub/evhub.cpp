@@ -1,13 +1,13 @@
 #include "evhub/evhub.h"
 
+#include "base/debug.h"
+#include "evhub/evhub_internal.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <unistd.h>
-
-#include "base/debug.h"
-#include "evhub/evhub_internal.h"
 
 // ---- backends and contexts
 

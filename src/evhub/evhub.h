@@ -6,6 +6,9 @@
 // null; freeing it removes it, also from inside a handler. What a handler captures must live at
 // least as long as its event: make the event a child of it. No handler frees the context that runs
 // it. Handler names serve the logs only.
+#include "base/hmem.h"
+#include "base/time.h"
+
 #include <csignal>
 #include <cstdarg>
 #include <cstdint>
@@ -13,9 +16,6 @@
 #include <source_location>
 #include <string>
 #include <vector>
-
-#include "base/hmem.h"
-#include "base/time.h"
 
 struct evhub_context;
 struct evhub_fd;

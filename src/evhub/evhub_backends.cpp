@@ -1,15 +1,15 @@
 // The backends: "v3", on which this program runs, "select", "epoll" and "standard", which is epoll
 // until that fails and select from then on. All wait in sys_select, so signals reach them too.
+#include "base/debug.h"
+#include "evhub/evhub_internal.h"
+#include "evhub/select.h"
+#include "text/util_str.h"
+
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <sys/epoll.h>
 #include <unistd.h>
-
-#include "base/debug.h"
-#include "text/util_str.h"
-#include "evhub/evhub_internal.h"
-#include "evhub/select.h"
 
 // The second half of a turn: waits and runs what came. -1 with errno when the wait failed.
 static int wait_and_run(evhub_context *ev, evhub_fdset &set, timeval timeout) {

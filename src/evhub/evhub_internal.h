@@ -1,11 +1,11 @@
 #pragma once
 // What the files of the loop share: contexts, events and backends.
+#include "base/system.h"
+#include "evhub/evhub.h"
+
 #include <list>
 #include <map>
 #include <memory>
-
-#include "base/system.h"
-#include "evhub/evhub.h"
 
 struct evhub_fd {
     evhub_context *ev; // null once detached, as in all events

@@ -1,11 +1,11 @@
 #include "evhub/evhub_req.h"
 
-#include <cerrno>
-
 #include "base/fault.h"
 #include "base/frame.h"
-#include "text/util_str.h"
 #include "evhub/evhub_task.h"
+#include "text/util_str.h"
+
+#include <cerrno>
 
 struct evhub_req {
     evhub_place created;

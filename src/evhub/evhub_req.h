@@ -5,10 +5,10 @@
 //
 // Operations are written as coroutines (evhub/evhub_task.h). A plain request is for what somebody
 // else ends: a dispatcher that matches replies, say.
-#include <functional>
-
 #include "base/ntstatus.h"
 #include "evhub/evhub.h"
+
+#include <functional>
 
 struct evhub_req;
 

@@ -1,13 +1,12 @@
+#include "base/frame.h"
+#include "evhub/async_sock.h"
+#include "evhub/evhub_internal.h"
 #include "evhub/evhub_task.h"
 
 #include <cerrno>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
-
-#include "base/frame.h"
-#include "evhub/async_sock.h"
-#include "evhub/evhub_internal.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Signals as events. The real handlers only count, keep what SA_SIGINFO tells and end the wait; the
 // loop delivers.
+#include "base/signals.h"
+#include "evhub/evhub_internal.h"
+#include "evhub/select.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <ucontext.h>
-
-#include "base/signals.h"
-#include "evhub/evhub_internal.h"
-#include "evhub/select.h"
 
 namespace {
 

@@ -24,12 +24,12 @@
 // - A co_await is a statement of its own or the whole initialiser of one plain variable, and its
 //   operand is a name or a call with simple arguments: g++ 12 destroys temporaries of richer
 //   expressions twice. .ci/run looks for others.
+#include "evhub/evhub_queue.h"
+#include "evhub/evhub_req.h"
+
 #include <coroutine>
 #include <string_view>
 #include <type_traits>
-
-#include "evhub/evhub_queue.h"
-#include "evhub/evhub_req.h"
 
 // What an operation may co_return; 0 is success.
 struct evhub_end {

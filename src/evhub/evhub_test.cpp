@@ -1,13 +1,12 @@
+#include "base/frame.h"
 #include "evhub/evhub.h"
+#include "evhub/evhub_internal.h"
+#include "evhub/select.h"
+#include "text/util_str.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-#include "base/frame.h"
-#include "text/util_str.h"
-#include "evhub/evhub_internal.h"
-#include "evhub/select.h"
 
 namespace {
 

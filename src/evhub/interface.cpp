@@ -1,5 +1,9 @@
 #include "evhub/interface.h"
 
+#include "base/debug.h"
+#include "evhub/socket_names.h"
+#include "text/ms_fnmatch.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -8,10 +12,6 @@
 #include <list>
 #include <memory>
 #include <net/if.h>
-
-#include "base/debug.h"
-#include "text/ms_fnmatch.h"
-#include "evhub/socket_names.h"
 
 static std::vector<std::string> configured_interfaces;
 static std::list<local_iface> local_iface_list;

@@ -1,12 +1,12 @@
 #pragma once
 // The network interfaces that this program uses: those that the setting "interfaces" selects, or
 // all that can broadcast. The list is built by load_interfaces; position 0 is the one added last.
+#include "evhub/util_addr.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
-
-#include "evhub/util_addr.h"
 
 struct iface_struct { // as the system reports them
     char name[16];

@@ -1,10 +1,9 @@
 #include "evhub/interface.h"
+#include "evhub/socket_names.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
-
-#include "evhub/socket_names.h"
 
 namespace {
 

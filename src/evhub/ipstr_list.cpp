@@ -1,7 +1,9 @@
 #include "evhub/ipstr_list.h"
+
 #include "base/tokens.h"
 #include "evhub/socket_names.h"
 #include "evhub/util_addr.h"
+
 #include <cstdlib>
 
 std::string ipstr_list_make(const std::vector<ip_service> &list) {

@@ -1,5 +1,6 @@
 #include "evhub/ipstr_list.h"
 #include "evhub/socket_names.h"
+
 #include <gtest/gtest.h>
 
 TEST(IpstrList, TextAndBack) {

@@ -1,14 +1,14 @@
 #include "evhub/local_sock.h"
 
-#include <cerrno>
-#include <cstring>
-#include <netinet/in.h>
-#include <sys/un.h>
-
 #include "base/child.h"
 #include "base/debug.h"
 #include "base/system.h"
 #include "base/util_sec.h"
+
+#include <cerrno>
+#include <cstring>
+#include <netinet/in.h>
+#include <sys/un.h>
 
 // Binds and listens inside a directory that only its owner can change.
 static bool listen_in(int fd, const std::string &directory, const std::string &name) {

@@ -1,5 +1,4 @@
 #include "evhub/local_sock.h"
-
 #include "evhub/testing.h"
 
 TEST(local_sock, sock_exec_talks_to_the_command) {

@@ -1,5 +1,8 @@
 #include "evhub/select.h"
 
+#include "base/debug.h"
+#include "evhub/evhub_internal.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -7,9 +10,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <unistd.h>
-
-#include "base/debug.h"
-#include "evhub/evhub_internal.h"
 
 // ---- sets of descriptors
 

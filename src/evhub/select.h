@@ -1,10 +1,10 @@
 #pragma once
 // Waiting for descriptors, and the pieces of one turn of the loop.
+#include "evhub/evhub.h"
+
 #include <cstdint>
 #include <poll.h>
 #include <vector>
-
-#include "evhub/evhub.h"
 
 // What to wait for, and after the wait what is ready. Any descriptor number will do.
 class evhub_fdset {

@@ -1,10 +1,10 @@
 #include "evhub/smb_stream.h"
 
-#include <algorithm>
-
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "evhub/util_sock.h"
+
+#include <algorithm>
 
 constexpr uint8_t keepalive_type = 0x85;
 

@@ -1,11 +1,11 @@
 #pragma once
 // SMB packets on a stream, by blocking calls. Before each stands a header of 4 bytes: a type, 7
 // unused bits and 17 of the length. A time-out of 0 waits without limit.
+#include "base/ntstatus.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <span>
-
-#include "base/ntstatus.h"
 
 bool send_keepalive(int fd);
 

@@ -1,5 +1,4 @@
 #include "evhub/smb_stream.h"
-
 #include "evhub/testing.h"
 
 namespace {

@@ -1,12 +1,12 @@
 #include "evhub/socket_names.h"
 
+#include "base/debug.h"
+#include "text/util_str.h"
+
 #include <climits>
 #include <cstring>
 #include <memory>
 #include <unistd.h>
-
-#include "base/debug.h"
-#include "text/util_str.h"
 
 static bool hostname_lookups;
 void socket_names_configure(bool lookups) { hostname_lookups = lookups; }

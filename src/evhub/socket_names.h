@@ -1,9 +1,9 @@
 #pragma once
 // Names and numeric texts of the two ends of a connection and of this host.
+#include "evhub/util_addr.h"
+
 #include <optional>
 #include <string>
-
-#include "evhub/util_addr.h"
 
 void socket_names_configure(bool hostname_lookups); // by the loader of the configuration
 

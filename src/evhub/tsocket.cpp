@@ -1,9 +1,9 @@
 #include "evhub/tsocket.h"
 
+#include "evhub/evhub_task.h"
+
 #include <cerrno>
 #include <climits>
-
-#include "evhub/evhub_task.h"
 
 std::string tsocket_address_string(const tsocket_address *address) {
     return address ? address->string() : "NULL";

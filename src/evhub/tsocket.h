@@ -6,11 +6,11 @@
 // freed, not until it ends. Freeing the socket ends its requests without a callback, so an
 // operation that awaits one must go with the socket. Each `_recv` gives -1 and an errno for a
 // failure and releases the request's state.
-#include <span>
-#include <sys/uio.h>
-
 #include "base/data_blob.h"
 #include "evhub/evhub_req.h"
+
+#include <span>
+#include <sys/uio.h>
 
 class tsocket_address {
   public:

@@ -1,5 +1,8 @@
 #include "evhub/tsocket_bsd.h"
 
+#include "evhub/evhub_task.h"
+#include "text/util_str.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
@@ -8,9 +11,6 @@
 #include <netdb.h>
 #include <sys/ioctl.h>
 #include <sys/un.h>
-
-#include "text/util_str.h"
-#include "evhub/evhub_task.h"
 
 // ---- addresses
 

@@ -1,10 +1,10 @@
 #pragma once
 // Addresses and datagram sockets of the operating system. Functions give 0, or -1 with errno.
-#include <optional>
-#include <sys/socket.h>
-
 #include "base/system.h"
 #include "evhub/tsocket.h"
+
+#include <optional>
+#include <sys/socket.h>
 
 int _tsocket_address_bsd_from_sockaddr(HMEM_CTX *ctx, const sockaddr *address, size_t length,
                                        tsocket_address *&out);

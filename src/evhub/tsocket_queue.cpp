@@ -1,9 +1,9 @@
 #include "evhub/tsocket_queue.h"
 
+#include "evhub/evhub_task.h"
+
 #include <cerrno>
 #include <climits>
-
-#include "evhub/evhub_task.h"
 
 struct count_state {
     ssize_t count;

@@ -1,9 +1,9 @@
 #include "evhub/tsocket_stream.h"
 
-#include <cerrno>
-
 #include "evhub/async_sock.h"
 #include "evhub/evhub_task.h"
+
+#include <cerrno>
 
 struct tstream_bsd : tstream_context {
     unique_fd fd;

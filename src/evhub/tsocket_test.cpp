@@ -1,12 +1,11 @@
-#include "evhub/tsocket.h"
-
-#include <cerrno>
-
 #include "base/frame.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/testing.h"
+#include "evhub/tsocket.h"
 #include "evhub/tsocket_queue.h"
 #include "evhub/tsocket_stream.h"
+
+#include <cerrno>
 
 namespace {
 

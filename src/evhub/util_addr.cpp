@@ -1,12 +1,12 @@
 #include "evhub/util_addr.h"
 
+#include "base/debug.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cstring>
 #include <net/if.h>
 #include <sys/un.h>
-
-#include "base/debug.h"
 
 static const sockaddr_in &v4(const sockaddr_storage &address) {
     return reinterpret_cast<const sockaddr_in &>(address);

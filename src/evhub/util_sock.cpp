@@ -1,21 +1,21 @@
 #include "evhub/util_sock.h"
 
-#include <algorithm>
-#include <cerrno>
-#include <cstring>
-#include <netinet/ip.h>
-#include <netinet/tcp.h>
-
 #include "base/debug.h"
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/system.h"
 #include "base/tokens.h"
-#include "text/util_str.h"
 #include "evhub/evhub_task.h"
 #include "evhub/interface.h"
 #include "evhub/select.h"
 #include "evhub/socket_names.h"
+#include "text/util_str.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <netinet/ip.h>
+#include <netinet/tcp.h>
 
 // ---- the resolver as a request
 

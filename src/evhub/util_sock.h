@@ -1,12 +1,12 @@
 #pragma once
 // TCP and UDP connections: resolving, connecting, blocking reads and writes, options.
-#include <span>
-#include <string>
-#include <sys/uio.h>
-
 #include "base/ntstatus.h"
 #include "evhub/async_sock.h"
 #include "evhub/util_addr.h"
+
+#include <span>
+#include <string>
+#include <sys/uio.h>
 
 // Looks a name up. It blocks the loop while the resolver works. The result list is released with
 // freeaddrinfo.

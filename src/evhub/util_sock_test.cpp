@@ -1,11 +1,10 @@
+#include "base/frame.h"
+#include "evhub/testing.h"
 #include "evhub/util_sock.h"
 
 #include <cerrno>
 #include <dirent.h>
 #include <netinet/tcp.h>
-
-#include "base/frame.h"
-#include "evhub/testing.h"
 
 namespace {
 

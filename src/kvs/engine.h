@@ -80,7 +80,8 @@ template <class F> int kvs_result(F &&f) {
 // --- locks (lock.cpp) ---
 // Who can read a file can lock it, and keep the lock for ever. A cache that other users can read is
 // not worth that wait: so many milliseconds in all, then its locks are only tried. Each lock that
-// comes at once gives 10 back: where many work at a time, all of them wait a little again and again.
+// comes at once gives 10 back: where many work at a time, all of them wait a little again and
+// again.
 inline int kvs_patience = 5000;
 int kvs_set_lock(kvs_context &kvs, int form, struct flock &range); // fcntl with that rule
 int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe, uint64_t len);

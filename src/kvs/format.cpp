@@ -1,4 +1,5 @@
 #include "kvs/format.h"
+
 #include "kvs/kvs_more.h"
 
 uint32_t kvs_default_hash(KVS_DATA key) {

@@ -1,8 +1,7 @@
 // Opening and closing, and what a handle says about itself.
-#include "kvs/engine.h"
-
 #include "base/state_file.h"
 #include "base/system.h"
+#include "kvs/engine.h"
 
 #include <cerrno>
 #include <cstring>

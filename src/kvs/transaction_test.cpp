@@ -1,6 +1,5 @@
-#include "kvs/engine.h"
-
 #include "base/testing.h"
+#include "kvs/engine.h"
 
 #include <algorithm>
 #include <climits>

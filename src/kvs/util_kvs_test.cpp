@@ -1,7 +1,6 @@
-#include "kvs/util_kvs.h"
-
 #include "base/testing.h"
 #include "kvs/pack.h"
+#include "kvs/util_kvs.h"
 
 #include <fcntl.h>
 

@@ -1,12 +1,12 @@
 #include "messaging/g_lock.h"
 
 #include "base/debug.h"
-#include "text/display.h"
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/system.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap.h"
+#include "text/display.h"
 
 #include <algorithm>
 #include <cstring>

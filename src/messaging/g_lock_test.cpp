@@ -1,8 +1,7 @@
-#include "messaging/g_lock.h"
-
 #include "base/frame.h"
 #include "config/testing.h"
 #include "kvs/util_kvs.h"
+#include "messaging/g_lock.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

@@ -3,10 +3,10 @@
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/random.h"
-#include "text/util_str.h"
 #include "dbwrap/conn_kvs.h"
 #include "evhub/select.h"
 #include "messaging/messages_local.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <memory>

@@ -1,9 +1,8 @@
-#include "messaging/messages.h"
-
 #include "base/bytes.h"
 #include "base/frame.h"
 #include "config/testing.h"
 #include "dbwrap/conn_kvs.h"
+#include "messaging/messages.h"
 #include "messaging/messages_local.h"
 
 #include <cstring>

@@ -1,6 +1,5 @@
-#include "messaging/packet.h"
-
 #include "base/bytes.h"
+#include "messaging/packet.h"
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>

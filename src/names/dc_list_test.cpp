@@ -1,9 +1,8 @@
-#include "names/dc_list.h"
-
 #include "config/dynconfig.h"
 #include "config/testing.h"
 #include "config/util_names.h"
 #include "evhub/interface.h"
+#include "names/dc_list.h"
 #include "names/namecache.h"
 
 #include <fstream>

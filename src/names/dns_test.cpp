@@ -1,7 +1,6 @@
-#include "names/dns.h"
-
 #include "config/testing.h"
 #include "evhub/socket_names.h"
+#include "names/dns.h"
 #include "names/name_query.h"
 #include "names/namecache.h"
 #include "names/resolve.h"

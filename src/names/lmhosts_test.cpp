@@ -1,7 +1,6 @@
-#include "names/lmhosts.h"
-
 #include "base/testing.h"
 #include "evhub/socket_names.h"
+#include "names/lmhosts.h"
 
 #include <fstream>
 

@@ -1,7 +1,6 @@
-#include "names/name_query.h"
-
 #include "config/testing.h"
 #include "evhub/interface.h"
+#include "names/name_query.h"
 #include "names/resolve.h"
 #include "names/testing.h"
 #include "names/unexpected.h"

@@ -1,8 +1,7 @@
-#include "names/namecache.h"
-
 #include "config/testing.h"
 #include "dbwrap/gencache.h"
 #include "evhub/util_addr.h"
+#include "names/namecache.h"
 
 #include <ctime>
 

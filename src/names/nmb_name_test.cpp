@@ -1,7 +1,6 @@
-#include "names/nmb_name.h"
-
 #include "config/testing.h"
 #include "config/util_names.h"
+#include "names/nmb_name.h"
 
 namespace {
 

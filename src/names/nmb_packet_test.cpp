@@ -1,6 +1,5 @@
-#include "names/nmb_packet.h"
-
 #include "base/testing.h"
+#include "names/nmb_packet.h"
 
 #include <arpa/inet.h>
 

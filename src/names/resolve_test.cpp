@@ -1,11 +1,10 @@
-#include "names/resolve.h"
-
 #include "config/dynconfig.h"
 #include "config/testing.h"
 #include "evhub/socket_names.h"
 #include "names/dns.h"
 #include "names/namecache.h"
 #include "names/nmb_name.h"
+#include "names/resolve.h"
 
 #include <fstream>
 

@@ -1,14 +1,14 @@
 #include "names/wins_srv.h"
 
-#include <algorithm>
-#include <arpa/inet.h>
-#include <optional>
-
 #include "base/debug.h"
 #include "base/time.h"
 #include "config/loadparm.h"
 #include "dbwrap/gencache.h"
 #include "evhub/util_addr.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <optional>
 
 constexpr int death_time = 600; // seconds
 

@@ -1,9 +1,8 @@
+#include "config/testing.h"
+#include "evhub/util_addr.h"
 #include "names/wins_srv.h"
 
 #include <arpa/inet.h>
-
-#include "config/testing.h"
-#include "evhub/util_addr.h"
 
 namespace {
 

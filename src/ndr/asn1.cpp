@@ -1,4 +1,5 @@
 #include "ndr/asn1.h"
+
 #include "ndr/ber_oid.h"
 
 static constexpr size_t MAX_OPEN_TAGS = 128;

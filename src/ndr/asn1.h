@@ -4,6 +4,7 @@
 // each result, and has_error be asked at its end.
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
+
 #include <string>
 
 struct asn1_data {

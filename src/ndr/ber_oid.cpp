@@ -1,4 +1,5 @@
 #include "ndr/ber_oid.h"
+
 #include <algorithm>
 #include <cstdlib>
 

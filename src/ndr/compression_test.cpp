@@ -1,6 +1,7 @@
 #include "ndr/lzxpress.h"
 #include "ndr/mszip.h"
 #include "ndr/testing.h"
+
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <random>

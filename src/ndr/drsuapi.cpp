@@ -1,6 +1,7 @@
 #include "ndr/drsuapi.h"
-#include "text/encode.h"
+
 #include "ndr/ber_oid.h"
+#include "text/encode.h"
 
 template <class Item> void ndr_show_list(ndr_print &n, const char *name, const Item &first) {
     for (const Item *item = &first; item; item = item->next_object.get()) {

@@ -3,9 +3,9 @@
 //
 // Counts and lengths are computed when a reply is written. Records that other code does not name
 // have the names of the standard; so have their members, in lower case.
-#include "text/util_str.h"
 #include "ndr/ndr_compression.h"
 #include "ndr/ndr_describe.h"
+#include "text/util_str.h"
 
 // ---- names of objects and attributes
 

@@ -1,4 +1,5 @@
 #include "ndr/eventlog.h"
+
 #include "text/util_str.h"
 
 NDR_BODY(eventlog_Record_kvs)

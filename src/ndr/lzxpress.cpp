@@ -1,5 +1,7 @@
 #include "ndr/lzxpress.h"
+
 #include "base/bytes.h"
+
 #include <algorithm>
 
 // A flag word stands before every 32 items, its highest bit for the first of them: 0 is a literal

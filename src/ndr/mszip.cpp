@@ -1,4 +1,5 @@
 #include "ndr/mszip.h"
+
 #include <algorithm>
 
 decomp_state::decomp_state() {

@@ -2,6 +2,7 @@
 // Blocks of MSZIP: "CK" and deflated data of at most 32 KiB. The blocks of a stream may refer to
 // the output of the one before, so one state reads them all, in order.
 #include "base/data_blob.h"
+
 #include <memory>
 #include <zlib.h>
 

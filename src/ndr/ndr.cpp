@@ -1,8 +1,9 @@
 #include "ndr/ndr.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "ndr/wiped.h"
+#include "text/util_str.h"
 
 ndr_push::~ndr_push() { data_blob_clear(data); }
 

@@ -7,6 +7,7 @@
 // code. The first error ends the whole call, and its context is thrown away.
 #include "base/data_blob.h"
 #include "ndr/ndr_token.h"
+
 #include <map>
 #include <source_location>
 #include <string>

@@ -1,6 +1,8 @@
 #include "ndr/ndr_basic.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cstring>

@@ -1,7 +1,9 @@
 #include "ndr/ndr_compression.h"
+
 #include "base/debug.h"
 #include "ndr/lzxpress.h"
 #include "ndr/wiped.h"
+
 #include <zlib.h>
 
 static constexpr uint32_t MSZIP_CHUNK = 0x8000, MSZIP_MOST = 0x800C, XPRESS_CHUNK = 0x10000;

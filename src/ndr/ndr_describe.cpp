@@ -1,4 +1,5 @@
 #include "ndr/ndr_describe.h"
+
 #include "text/util_str.h"
 
 static void bad_switch(const auto &n, uint32_t level, const std::source_location &at) {

@@ -36,6 +36,7 @@
 // nullptr. Calls have opnum, ndr_in(v, r) and ndr_out(v, r). Records must stay where they are while
 // they are coded: the engine remembers members by their addresses.
 #include "ndr/ndr_wire.h"
+
 #include <utility>
 
 // ---- visitors

@@ -1,10 +1,12 @@
 #include "ndr/ndr_guid.h"
-#include "text/encode.h"
+
 #include "base/random.h"
-#include "text/util_str.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_error.h"
 #include "ndr/ndr_print.h"
+#include "text/encode.h"
+#include "text/util_str.h"
+
 #include <cstring>
 
 #define GUID_FIELDS(guid)                                                                          \

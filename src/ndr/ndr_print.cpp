@@ -1,10 +1,12 @@
 #include "ndr/ndr_print.h"
+
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "ndr/ndr_guid.h"
 #include "ndr/ndr_sid.h"
+#include "text/util_str.h"
+
 #include <bit>
 #include <netdb.h>
 #include <sys/socket.h>

@@ -6,6 +6,7 @@
 #include "base/secret.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_string.h"
+
 #include <functional>
 
 struct sockaddr_storage;

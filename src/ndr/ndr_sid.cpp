@@ -1,4 +1,5 @@
 #include "ndr/ndr_sid.h"
+
 #include "ndr/ndr_basic.h"
 
 static constexpr uint32_t FIELD_SIZE = 28, FIELD_SUBS = 5;

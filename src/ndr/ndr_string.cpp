@@ -1,8 +1,10 @@
 #include "ndr/ndr_string.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "ndr/ndr_basic.h"
+#include "text/util_str.h"
+
 #include <algorithm>
 
 namespace {

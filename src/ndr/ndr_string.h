@@ -1,7 +1,7 @@
 #pragma once
 // Texts in the transfer syntax. In memory they are in the unix charset and have no terminator.
-#include "text/charcnv.h"
 #include "ndr/ndr.h"
+#include "text/charcnv.h"
 
 using ndr_strings = std::vector<std::string>;
 

@@ -1,6 +1,8 @@
 #include "ndr/ndr_subcontext.h"
+
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_print.h"
+
 #include <algorithm>
 #include <cstring>
 

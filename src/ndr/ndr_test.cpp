@@ -1,6 +1,7 @@
 // Tests of the engine below the descriptions: numbers, texts, sub-contexts, relative pointers.
 #include "base/testing.h"
 #include "ndr/testing.h"
+
 #include <algorithm>
 
 constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;

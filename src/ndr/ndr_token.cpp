@@ -1,4 +1,5 @@
 #include "ndr/ndr_token.h"
+
 #include "ndr/ndr.h"
 
 const uint32_t *ndr_token_list::find(const void *key) const {

@@ -1,4 +1,5 @@
 #include "ndr/ndr_wire.h"
+
 #include "text/util_str.h"
 
 namespace wire {

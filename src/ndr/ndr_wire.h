@@ -8,6 +8,7 @@
 #include "ndr/ndr_print.h"
 #include "ndr/ndr_sid.h"
 #include "ndr/ndr_subcontext.h"
+
 #include <memory>
 #include <optional>
 

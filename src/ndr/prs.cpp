@@ -1,9 +1,11 @@
 #include "ndr/prs.h"
+
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "ndr/wiped.h"
+#include "text/util_str.h"
+
 #include <algorithm>
 #include <cstring>
 #include <fcntl.h>

@@ -1,7 +1,7 @@
-#include "text/encode.h"
 #include "base/testing.h"
 #include "ndr/prs.h"
 #include "ndr/rpc_hdr.h"
+#include "text/encode.h"
 
 static std::string written(const prs_buffer &ps) {
     return data_blob_hex_string(ps.buffer.first(ps.offset));

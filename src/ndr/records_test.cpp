@@ -1,7 +1,8 @@
 // Every described record: a sample with its size goes out, comes back and survives damage.
-#include "text/charcnv.h"
 #include "base/testing.h"
 #include "ndr/testing.h"
+#include "text/charcnv.h"
+
 #include <random>
 
 constexpr int whole = NDR_DO_SCALARS | NDR_DO_BUFFERS;

@@ -1,5 +1,7 @@
 #include "ndr/rpc_hdr.h"
+
 #include "base/debug.h"
+
 #include <algorithm>
 
 void init_rpc_hdr(RPC_HDR &hdr, uint8_t pkt_type, uint8_t flags, uint32_t call_id,

@@ -1,4 +1,5 @@
 #include "ndr/testing.h"
+
 #include <algorithm>
 #include <gtest/gtest.h>
 

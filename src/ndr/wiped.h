@@ -1,6 +1,7 @@
 #pragma once
 // Growing buffers that may hold passwords. Who owns one ends with data_blob_clear.
 #include "base/data_blob.h"
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,4 +1,5 @@
 #include "ndr/xattr.h"
+
 #include "text/util_str.h"
 
 NDR_XATTR_RECORDS(NDR_BODY)

@@ -1,7 +1,6 @@
-#include "nsbridge/nsbridged.h"
-
 #include "base/testing.h"
 #include "nsbridge/nsbclient.h"
+#include "nsbridge/nsbridged.h"
 #include "nsbridge/testing.h"
 
 #include <chrono>

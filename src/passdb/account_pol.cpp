@@ -1,4 +1,5 @@
 #include "passdb/account_pol.h"
+
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "config/loadparm.h"
@@ -7,6 +8,7 @@
 #include "dbwrap/gencache.h"
 #include "passdb/privileges.h"
 #include "security/util_sid.h"
+
 #include <fcntl.h>
 
 static constexpr struct policy_row {

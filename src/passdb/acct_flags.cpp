@@ -1,8 +1,8 @@
 #include "passdb/acct_flags.h"
 
-#include <cstring>
-
 #include "text/encode.h"
+
+#include <cstring>
 
 namespace {
 

@@ -1,14 +1,14 @@
 #pragma once
 // Account-control flags and the text forms of the password file: flags as "[DU         ]", hashes
 // and logon hours as upper-case hexadecimal.
+#include "base/secret.h"
+#include "security/flag_mapping.h" // the ACB_ flags
+
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-
-#include "base/secret.h"
-#include "security/flag_mapping.h" // the ACB_ flags
 
 // Brackets and blanks included, length - 1 characters long.
 std::string pdb_encode_acct_ctrl(uint32_t acct_ctrl, size_t length);

@@ -1,14 +1,14 @@
 #include "passdb/admin_script.h"
 
-#include <algorithm>
-
+#include "config/username.h"
+#include "passdb/log.h"
+#include "passdb/nsbridge.h"
 #include "text/charcnv.h"
 #include "text/smbrun.h"
 #include "text/string_sub.h"
 #include "text/util_str.h"
-#include "config/username.h"
-#include "passdb/log.h"
-#include "passdb/nsbridge.h"
+
+#include <algorithm>
 
 static bool safe_in_command(const std::string &name) {
     return !name.starts_with('-') && std::none_of(name.begin(), name.end(), [](unsigned char c) {

@@ -1,12 +1,12 @@
 #include "passdb/cred_table.h"
 
-#include <algorithm>
-#include <cstdlib>
-#include <cstring>
-
 #include "passdb/log.h"
 #include "passdb/samu.h"
 #include "text/util_str.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
 
 namespace {
 

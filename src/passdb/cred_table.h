@@ -5,14 +5,14 @@
 //
 // that is the name, the Unix user id, the LAN Manager hash, the NT hash, the flags and the time of
 // the last password change. Older lines end earlier.
+#include "base/secret.h"
+#include "passdb/acct_flags.h"
+
 #include <cstdint>
 #include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
-
-#include "base/secret.h"
-#include "passdb/acct_flags.h"
 
 struct cred_table {
     uint32_t uid = 0;

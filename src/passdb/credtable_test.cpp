@@ -1,17 +1,17 @@
 // The text password file: its lines, and the backend on real files.
-#include <csignal>
-#include <fcntl.h>
-#include <sys/resource.h>
-#include <sys/stat.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include "base/testing.h"
 #include "base/util_file.h"
 #include "passdb/cred_table.h"
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace {
 

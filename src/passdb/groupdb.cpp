@@ -1,8 +1,5 @@
 #include "passdb/groupdb.h"
 
-#include <algorithm>
-#include <unistd.h>
-
 #include "base/fault.h"
 #include "base/nterr.h"
 #include "base/sys_accounts.h"
@@ -16,6 +13,9 @@
 #include "passdb/nsbridge.h"
 #include "passdb/pdb.h"
 #include "security/util_sid.h"
+
+#include <algorithm>
+#include <unistd.h>
 
 // ---- the store
 

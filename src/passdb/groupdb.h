@@ -2,12 +2,12 @@
 // Group mapping ties a group or alias SID to a Unix group, a name and a comment. The entries stand
 // in one of two stores, chosen by the option "groupdb:backend". Here are also the administrator's
 // group scripts.
+#include "base/dom_sid.h"
+#include "base/ntstatus.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
-
-#include "base/dom_sid.h"
-#include "base/ntstatus.h"
 
 inline constexpr gid_t GROUP_NOT_MAPPED = gid_t(-1); // an entry without a Unix group
 

@@ -1,10 +1,4 @@
-#include <algorithm>
-#include <cerrno>
-#include <cstring>
-#include <fcntl.h>
-
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
 #include "kvs/pack.h"
@@ -12,6 +6,12 @@
 #include "passdb/groupdb_records.h"
 #include "passdb/log.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
 
 // ---- records
 

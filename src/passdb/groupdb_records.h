@@ -1,11 +1,11 @@
 #pragma once
 // The records of "group_mapping.kvs": groups under "UNIXGROUP/SID", and the aliases of a member, as
 // a list of SIDs, under "MEMBEROF/SID".
-#include <string>
-#include <vector>
-
 #include "kvs/kvs.h"
 #include "passdb/groupdb.h"
+
+#include <string>
+#include <vector>
 
 inline constexpr char GROUP_PREFIX[] = "UNIXGROUP/", MEMBEROF_PREFIX[] = "MEMBEROF/";
 

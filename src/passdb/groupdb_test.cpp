@@ -1,5 +1,4 @@
 #include "passdb/groupdb.h"
-
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"

@@ -1,12 +1,4 @@
-#include <algorithm>
-#include <cerrno>
-#include <cstring>
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_paths.h"
 #include "kvs/util_kvs.h"
@@ -14,7 +6,15 @@
 #include "passdb/groupdb_records.h"
 #include "passdb/log.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
 #include "xdir/xdir.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 

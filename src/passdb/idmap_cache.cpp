@@ -1,11 +1,11 @@
 #include "passdb/idmap_cache.h"
 
-#include <charconv>
-
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/gencache.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
+
+#include <charconv>
 
 // kind is "UID" or "GID"; both are kept in the same way.
 static std::string sid_key(const char *kind, const dom_sid &sid) {

@@ -1,9 +1,9 @@
 #pragma once
 // Which SID belongs to which Unix id, in the general cache, "none" included. A null SID or the id
 // -1 means none.
-#include <sys/types.h>
-
 #include "base/dom_sid.h"
+
+#include <sys/types.h>
 
 void idmap_cache_set_sid2uid(const dom_sid &sid, uid_t uid);
 void idmap_cache_set_sid2gid(const dom_sid &sid, gid_t gid);

@@ -1,12 +1,5 @@
 #include "passdb/kvssam_upgrade.h"
 
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
-#include <fcntl.h>
-#include <unistd.h>
-#include <vector>
-
 #include "base/bytes.h"
 #include "base/fault.h"
 #include "base/frame.h"
@@ -19,6 +12,13 @@
 #include "passdb/machine_sid.h"
 #include "passdb/named_mutex.h"
 #include "passdb/samu_codec.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+#include <vector>
 
 static const char cancel_panic[] = "kvssam_convert: transaction_cancel failed";
 

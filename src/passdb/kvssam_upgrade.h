@@ -1,9 +1,9 @@
 #pragma once
 // Brings an account file of an older version up to date. One process does it, the others wait.
+#include "dbwrap/dbwrap.h"
+
 #include <optional>
 #include <string>
-
-#include "dbwrap/dbwrap.h"
 
 inline constexpr int32_t KVSSAM_VERSION = 4, KVSSAM_MINOR_VERSION = 0;
 

@@ -2,7 +2,6 @@
 
 #include "base/frame.h"
 #include "base/sys_accounts.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "passdb/log.h"
@@ -10,6 +9,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
 
 std::string my_sam_name() {
     return lp_server_role() == ROLE_STANDALONE ? global_myname() : lp_workgroup();

@@ -1,10 +1,10 @@
 #pragma once
 // The local account domain: its name, its names and RIDs, and the Unix users and groups as SIDs.
+#include "base/dom_sid.h"
+
 #include <cstdint>
 #include <string>
 #include <sys/types.h>
-
-#include "base/dom_sid.h"
 
 // Accounts and groups that every domain has.
 inline constexpr uint32_t RID_ADMINISTRATOR = 500, RID_GUEST = 501, RID_ADMINS = 512,

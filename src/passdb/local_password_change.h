@@ -1,10 +1,10 @@
 #pragma once
 // The one operation by which root manages local accounts.
-#include <cstdint>
-#include <string>
-
 #include "base/ntstatus.h"
 #include "base/secret.h"
+
+#include <cstdint>
+#include <string>
 
 // What to do. The tool's options have the same values.
 enum : uint32_t {

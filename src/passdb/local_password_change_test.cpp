@@ -1,6 +1,5 @@
-#include "passdb/local_password_change.h"
-
 #include "passdb/acct_flags.h"
+#include "passdb/local_password_change.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 

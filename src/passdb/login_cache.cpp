@@ -1,13 +1,13 @@
 #include "passdb/login_cache.h"
 
-#include <fcntl.h>
-#include <utility>
-
 #include "base/time.h"
 #include "config/util_paths.h"
 #include "kvs/pack.h"
 #include "kvs/util_kvs.h"
 #include "passdb/log.h"
+
+#include <fcntl.h>
+#include <utility>
 
 static kvs_context *cache;
 

@@ -1,11 +1,11 @@
 #pragma once
 // The bad-password state of each account's last logins, for programs that check logins. Records
 // stand under the account's NT user name; an account without one has none.
+#include "passdb/samu.h"
+
 #include <cstdint>
 #include <ctime>
 #include <optional>
-
-#include "passdb/samu.h"
 
 struct login_cache_entry {
     time_t entry_timestamp = 0; // set by login_cache_write

@@ -1,6 +1,5 @@
-#include "passdb/login_cache.h"
-
 #include "base/time.h"
+#include "passdb/login_cache.h"
 #include "passdb/testing.h"
 
 using LoginCache = PassdbTest;

@@ -1,13 +1,7 @@
 #include "passdb/lookup.h"
 
-#include <algorithm>
-#include <cstddef>
-#include <cstring>
-
-#include "text/charcnv.h"
 #include "base/sys_accounts.h"
 #include "base/util_misc.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "dbwrap/memcache.h"
@@ -20,6 +14,12 @@
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
 #include "security/wellknown.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 // ---- names to SIDs
 

@@ -1,13 +1,13 @@
 #pragma once
 // Names to SIDs and back, Unix ids to SIDs and back, and the Unix groups of a user.
+#include "base/dom_sid.h"
+#include "base/ntstatus.h"
+
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
-
-#include "base/dom_sid.h"
-#include "base/ntstatus.h"
 
 enum : int {
     LOOKUP_ISOLATED = 0x01, // names without a domain

@@ -1,6 +1,5 @@
-#include "passdb/lookup.h"
-
 #include "dbwrap/memcache.h"
+#include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 

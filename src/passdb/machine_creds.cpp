@@ -1,7 +1,5 @@
 #include "passdb/machine_creds.h"
 
-#include "text/display.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/password_hash.h"
@@ -9,6 +7,8 @@
 #include "passdb/log.h"
 #include "passdb/pdb.h"
 #include "passdb/secrets.h"
+#include "text/display.h"
+#include "text/util_str.h"
 
 bool set_cmdline_auth_info_machine_account_creds(user_auth_info &info) {
     if (!info.use_machine_account)

@@ -1,10 +1,10 @@
 #pragma once
 // The credentials by which a domain knows this machine.
-#include <cstdint>
-#include <string>
-
 #include "base/secret.h"
 #include "config/auth_info.h"
+
+#include <cstdint>
+#include <string>
 
 // With use_machine_account set, puts the name and the stored password of this machine's account
 // into the credentials. On failure says why on standard output.

@@ -1,5 +1,4 @@
 #include "passdb/machine_creds.h"
-
 #include "passdb/secrets.h"
 #include "passdb/testing.h"
 

@@ -1,4 +1,5 @@
 #include "passdb/machine_sid.h"
+
 #include "base/bytes.h"
 #include "base/fault.h"
 #include "base/random.h"
@@ -10,6 +11,7 @@
 #include "passdb/log.h"
 #include "passdb/secrets.h"
 #include "security/util_sid.h"
+
 #include <cerrno>
 #include <cstring>
 #include <unistd.h>

@@ -1,8 +1,8 @@
 #pragma once
 // The SID of this machine, of which all local accounts and groups are part.
-#include <optional>
-
 #include "base/dom_sid.h"
+
+#include <optional>
 
 // Found in the secrets store, or created there on the first call on a new system. Stops the process
 // when neither works: no account may be made without it.

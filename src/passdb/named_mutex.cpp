@@ -1,12 +1,12 @@
 #include "passdb/named_mutex.h"
 
-#include <cerrno>
-#include <cstring>
-#include <fcntl.h>
-
 #include "config/util_paths.h"
 #include "kvs/util_kvs.h"
 #include "passdb/log.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
 
 struct named_mutex {
     std::string name;

@@ -1,8 +1,8 @@
 #pragma once
 // A mutex between the processes of this machine. It is held until it is freed.
-#include <string>
-
 #include "base/hmem.h"
+
+#include <string>
 
 struct named_mutex;
 

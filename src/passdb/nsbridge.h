@@ -2,16 +2,16 @@
 // The calls of the account database to the name-service bridge and to the name-service cache.
 // The account database asks neither of them: each call refuses, or does nothing, at once. Callers
 // keep their places for them.
+#include "base/dom_sid.h"
+#include "base/nterr.h"
+#include "config/username.h"
+
 #include <cstdint>
 #include <cstdlib>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include "base/dom_sid.h"
-#include "base/nterr.h"
-#include "config/username.h"
 
 // While one lives, the system's own name service does not ask the bridge back.
 class no_nsbridged {

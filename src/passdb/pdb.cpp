@@ -1,7 +1,6 @@
 #include "passdb/pdb.h"
 
 #include "base/fault.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/memcache.h"
 #include "passdb/local_domain.h"
@@ -9,6 +8,7 @@
 #include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
 
 // ---- the backend of this process
 

@@ -1,19 +1,11 @@
 // The text password file as a backend: accounts of Unix users, each with its hashes, flags and the
 // time of its last password change. Everything else follows from the Unix user.
-#include <algorithm>
-#include <cerrno>
-#include <csignal>
-#include <cstring>
-#include <fcntl.h>
-#include <sys/time.h>
-
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/signals.h"
 #include "base/state_file.h"
 #include "base/sysfile.h"
 #include "base/system.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "passdb/admin_script.h"
 #include "passdb/cred_table.h"
@@ -22,6 +14,14 @@
 #include "passdb/machine_sid.h"
 #include "passdb/pdb_methods.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/time.h>
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "base/sys_accounts.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "passdb/acct_flags.h"
 #include "passdb/admin_script.h"
@@ -15,6 +14,7 @@
 #include "passdb/pdb.h"
 #include "security/util_sid.h"
 #include "security/wellknown.h"
+#include "text/util_str.h"
 
 // ---- users
 

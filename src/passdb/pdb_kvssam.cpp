@@ -1,11 +1,6 @@
 // The default backend: every account in one key-value file, under its name and under its RID.
-#include <cstdlib>
-#include <cstring>
-
-#include "text/charcnv.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/admin_script.h"
@@ -15,6 +10,11 @@
 #include "passdb/pdb_methods.h"
 #include "passdb/samu_codec.h"
 #include "security/util_sid.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
+
+#include <cstdlib>
+#include <cstring>
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "passdb/pdb_methods.h"
 
-#include <map>
-#include <utility>
-
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "config/module.h"
 #include "passdb/account_pol.h"
 #include "passdb/log.h"
 #include "passdb/secrets.h"
+#include "text/util_str.h"
+
+#include <map>
+#include <utility>
 
 // ---- what a backend need not know
 

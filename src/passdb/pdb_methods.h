@@ -1,16 +1,16 @@
 #pragma once
 // What a backend of the account database is. Its callers use passdb/pdb.h.
-#include <cstdint>
-#include <string>
-#include <string_view>
-#include <vector>
-
 #include "base/dom_sid.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"
 #include "passdb/groupdb.h"
 #include "passdb/pdb_search.h"
 #include "passdb/samu.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
 
 struct pdb_domain_info; // for backends that keep a whole domain; none here does
 struct trustdom_info;

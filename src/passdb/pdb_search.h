@@ -1,14 +1,14 @@
 #pragma once
 // A search lists users, groups or aliases page by page. Entries that were read are kept, so that
 // pages can be read in any order and again.
+#include "base/dom_sid.h"
+#include "base/hmem.h"
+
 #include <cstdint>
 #include <functional>
 #include <span>
 #include <string>
 #include <vector>
-
-#include "base/dom_sid.h"
-#include "base/hmem.h"
 
 enum pdb_search_type { PDB_SEARCH_USERS, PDB_SEARCH_GROUPS, PDB_SEARCH_ALIASES };
 

@@ -1,10 +1,9 @@
 // What the account database does around its backend.
-#include "passdb/pdb.h"
-
 #include "dbwrap/gencache.h"
 #include "passdb/idmap_cache.h"
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
+#include "passdb/pdb.h"
 #include "passdb/testing.h"
 #include "security/util_sid.h"
 

@@ -1,4 +1,5 @@
 #include "passdb/privileges.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "config/loadparm.h"

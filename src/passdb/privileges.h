@@ -3,6 +3,7 @@
 // nothing is held and nothing can be granted.
 #include "base/dom_sid.h"
 #include "security/privileges_basic.h"
+
 #include <span>
 #include <string_view>
 #include <vector>

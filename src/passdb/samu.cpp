@@ -1,10 +1,5 @@
 #include "passdb/samu.h"
 
-#include <algorithm>
-#include <cstring>
-
-#include "text/charcnv.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "config/util_names.h"
@@ -18,6 +13,11 @@
 #include "passdb/pdb.h"
 #include "passdb/samu_codec.h"
 #include "security/util_sid.h"
+#include "text/charcnv.h"
+#include "text/util_str.h"
+
+#include <algorithm>
+#include <cstring>
 
 samu::samu() { std::fill_n(hours.begin(), 21, 0xFF); }
 

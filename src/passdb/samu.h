@@ -2,6 +2,13 @@
 // The record of one account. Backends fill it and store it; an operation that changes an account
 // edits it in between. Every field remembers where its value comes from, which decides what a
 // backend stores.
+#include "base/data_blob.h"
+#include "base/dom_sid.h"
+#include "base/hmem.h"
+#include "base/ntstatus.h"
+#include "base/secret.h"
+#include "config/username.h"
+
 #include <array>
 #include <bitset>
 #include <cstdint>
@@ -11,13 +18,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-
-#include "base/data_blob.h"
-#include "base/dom_sid.h"
-#include "base/hmem.h"
-#include "base/ntstatus.h"
-#include "base/secret.h"
-#include "config/username.h"
 
 struct pdb_methods;
 

@@ -1,13 +1,13 @@
 #include "passdb/samu_codec.h"
 
-#include <algorithm>
-#include <cstring>
-#include <vector>
-
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "kvs/pack.h"
 #include "passdb/log.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
 
 namespace {
 

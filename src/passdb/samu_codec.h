@@ -1,9 +1,9 @@
 #pragma once
 // The stored form of an account record: always written in the newest layout, read in all of them.
-#include <span>
-
 #include "base/secret.h"
 #include "passdb/samu.h"
+
+#include <span>
 
 inline constexpr uint32_t SAMU_BUFFER_LATEST = 4; // reads the same layout as level 3
 

@@ -1,14 +1,13 @@
-#include "passdb/samu.h"
-
-#include "text/charcnv.h"
 #include "crypto/password_hash.h"
 #include "kvs/pack.h"
 #include "passdb/account_pol.h"
 #include "passdb/acct_flags.h"
 #include "passdb/local_domain.h"
 #include "passdb/lockout.h"
+#include "passdb/samu.h"
 #include "passdb/samu_codec.h"
 #include "passdb/testing.h"
+#include "text/charcnv.h"
 
 class Samu : public PassdbTest {
   protected:

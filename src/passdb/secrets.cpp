@@ -1,6 +1,6 @@
 #include "passdb/secrets.h"
+
 #include "base/bytes.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
 #include "crypto/password_hash.h"
@@ -11,6 +11,8 @@
 #include "passdb/machine_sid.h"
 #include "passdb/trust_record.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
+
 #include <algorithm>
 #include <fcntl.h>
 

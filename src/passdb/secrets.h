@@ -5,6 +5,7 @@
 #include "base/guid.h"
 #include "base/hmem.h"
 #include "base/secret.h"
+
 #include <ctime>
 #include <optional>
 #include <span>

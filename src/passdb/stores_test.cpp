@@ -12,6 +12,7 @@
 #include "passdb/privileges.h"
 #include "passdb/secrets.h"
 #include "passdb/trust_record.h"
+
 #include <cstdlib>
 #include <sys/wait.h>
 #include <unistd.h>

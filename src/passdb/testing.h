@@ -1,5 +1,12 @@
 #pragma once
 // For the tests of this room: empty directories for all stores, and Unix users of their own.
+#include "base/frame.h"
+#include "base/sys_accounts.h"
+#include "config/testing.h"
+#include "config/username.h"
+#include "config/util_names.h"
+#include "passdb/pdb.h"
+
 #include <cstdlib>
 #include <cstring>
 #include <deque>
@@ -7,13 +14,6 @@
 #include <fstream>
 #include <string>
 #include <vector>
-
-#include "base/frame.h"
-#include "base/sys_accounts.h"
-#include "config/testing.h"
-#include "config/username.h"
-#include "config/util_names.h"
-#include "passdb/pdb.h"
 
 // The system's users and groups, as long as it lives.
 class unix_accounts {

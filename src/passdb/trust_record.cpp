@@ -1,4 +1,5 @@
 #include "passdb/trust_record.h"
+
 #include <algorithm>
 
 NDR_BODY(TRUSTED_DOM_PASS)

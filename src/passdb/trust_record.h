@@ -1,7 +1,7 @@
 #pragma once
 // The stored password of a trusted domain.
-#include "text/util_str.h"
 #include "ndr/ndr_describe.h"
+#include "text/util_str.h"
 
 struct trust_password_form { // in the DOS charset, with a terminator
     NDR_FORM_OF(secret)

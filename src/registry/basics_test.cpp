@@ -1,5 +1,6 @@
 #include "registry/pathtree.h"
 #include "registry/reg_types.h"
+
 #include <gtest/gtest.h>
 
 TEST(PathTree, TheDeepestDataWins) {

@@ -2,10 +2,10 @@
 #include "base/bytes.h"
 #include "base/nterr.h"
 #include "base/util_file.h"
-#include "text/util_str.h"
 #include "registry/regfio.h"
 #include "registry/testing.h"
 #include "security/secdesc_edit.h"
+#include "text/util_str.h"
 
 #include <fcntl.h>
 #include <fstream>

@@ -1,16 +1,15 @@
 // The configuration in the registry: below one key, a subkey for each section, and in it a text
 // value for each parameter, under its canonical name. "includes" is a list of texts. Parameters of
 // the section without a name are values of the key itself.
-#include "registry/lanconf_init.h"
-
 #include "base/debug.h"
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "config/loadparm_table.h"
+#include "registry/lanconf_init.h"
 #include "registry/reg_api.h"
 #include "registry/reg_init.h"
 #include "registry/reg_path.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

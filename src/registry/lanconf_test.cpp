@@ -1,9 +1,8 @@
 // The stored configuration, in the registry and in a text file.
-#include "registry/lanconf_init.h"
-#include "registry/testing.h"
-
 #include "config/dynconfig.h"
 #include "config/loadparm_load.h"
+#include "registry/lanconf_init.h"
+#include "registry/testing.h"
 
 #include <csignal>
 #include <fstream>

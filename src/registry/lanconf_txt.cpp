@@ -1,9 +1,8 @@
 // The configuration in a text file, for reading only. The file is parsed again when its time of
 // modification has changed. Parameters stay as they are written; included files are not followed.
-#include "registry/lanconf_init.h"
-
 #include "base/params.h"
 #include "base/sysfile.h"
+#include "registry/lanconf_init.h"
 #include "text/util_str.h"
 
 namespace {

@@ -1,4 +1,5 @@
 #include "registry/pathtree.h"
+
 #include "base/debug.h"
 
 // The next component. An empty one, as in "a//b", is an ordinary name.

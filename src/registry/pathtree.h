@@ -1,8 +1,9 @@
 #pragma once
 // A tree of paths such as "/HKLM/SOFTWARE". A path finds the data of the deepest place along it
 // that has any; the root always has. Names are found whatever their case.
-#include "text/util_str.h"
 #include "base/werror.h"
+#include "text/util_str.h"
+
 #include <map>
 #include <string>
 

@@ -2,11 +2,11 @@
 
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "text/util_str.h"
 #include "registry/log.h"
 #include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"
 #include "security/secdesc.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 

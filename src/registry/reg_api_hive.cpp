@@ -1,8 +1,7 @@
 // Whole trees of keys, to and from hive files.
-#include "registry/reg_api.h"
-
 #include "base/nterr.h"
 #include "registry/log.h"
+#include "registry/reg_api.h"
 #include "registry/reg_path.h"
 #include "registry/regfio.h"
 

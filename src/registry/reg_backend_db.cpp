@@ -1,6 +1,5 @@
 #include "registry/reg_backend_db.h"
 
-#include "text/charcnv.h"
 #include "base/nterr.h"
 #include "base/server_stubs.h"
 #include "config/loadparm.h"
@@ -10,6 +9,7 @@
 #include "registry/reg_path.h"
 #include "registry/reg_records.h"
 #include "security/secdesc.h"
+#include "text/charcnv.h"
 
 #include <algorithm>
 #include <cerrno>

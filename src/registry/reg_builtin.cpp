@@ -1,7 +1,6 @@
 // The keys and values that every registry has.
-#include "registry/reg_backend_db.h"
-
 #include "registry/log.h"
+#include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"
 #include "registry/reg_records.h"
 

@@ -1,9 +1,9 @@
 #include "registry/reg_objects.h"
 
 #include "base/bytes.h"
+#include "registry/log.h"
 #include "text/charcnv.h"
 #include "text/util_str.h"
-#include "registry/log.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "registry/reg_records.h"
 
 #include "base/bytes.h"
-#include "text/charcnv.h"
 #include "kvs/pack.h"
 #include "registry/log.h"
+#include "text/charcnv.h"
 
 #include <algorithm>
 #include <cstring>

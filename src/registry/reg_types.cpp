@@ -1,4 +1,5 @@
 #include "registry/reg_types.h"
+
 #include "ndr/winreg.h"
 
 const char *reg_type_lookup(uint32_t type) {

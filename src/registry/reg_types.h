@@ -1,6 +1,7 @@
 #pragma once
 // The types of registry values, and the form in which texts are stored: UTF-16LE with terminators.
 #include "base/data_blob.h"
+
 #include <string>
 #include <string_view>
 #include <vector>

@@ -4,9 +4,9 @@
 #include "base/bytes.h"
 #include "base/time.h"
 #include "base/util_file.h"
-#include "text/util_str.h"
 #include "registry/log.h"
 #include "security/secdesc.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cerrno>

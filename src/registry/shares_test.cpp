@@ -1,11 +1,10 @@
 // Share security and the shares of ordinary users.
-#include "registry/sharesec.h"
-#include "registry/usershare.h"
-
 #include "base/util_file.h"
 #include "config/loadparm_services.h"
 #include "config/testing.h"
 #include "dbwrap/dbwrap_util.h"
+#include "registry/sharesec.h"
+#include "registry/usershare.h"
 #include "security/secdesc.h"
 #include "security/util_sid.h"
 

@@ -3,10 +3,10 @@
 #include "base/debug.h"
 #include "base/system.h"
 #include "base/util_file.h"
-#include "text/util_str.h"
 #include "config/loadparm.h"
 #include "config/loadparm_services.h"
 #include "registry/sharesec.h"
+#include "text/util_str.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,7 +1,5 @@
 #include "rpc/cli_pipe_open.h"
 
-#include <sys/un.h>
-
 #include "base/debug.h"
 #include "config/loadparm.h"
 #include "crypto/password_hash.h"
@@ -12,6 +10,8 @@
 #include "rpc/transport_sock.h"
 #include "smb/client.h"
 #include "text/util_str.h"
+
+#include <sys/un.h>
 
 #define LOG(level, ...) DEBUG_CLASS(DEBUG_RPC_CLI, level, __VA_ARGS__)
 

@@ -1,12 +1,11 @@
-#include "rpc/cli_pipe.h"
-
-#include <gtest/gtest.h>
-
 #include "base/testing.h"
 #include "evhub/evhub_task.h"
+#include "rpc/cli_pipe.h"
 #include "rpc/cli_samr.h"
 #include "rpc/testing.h"
 #include "text/testing.h"
+
+#include <gtest/gtest.h>
 
 // A pipe that ends in the peer of this very process.
 struct loopback : rpc_cli_transport {

@@ -1,12 +1,12 @@
 #pragma once
 // How one connection proves who calls, and how its packets are protected afterwards.
-#include <memory>
-#include <span>
-#include <string>
-
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"
+
+#include <memory>
+#include <span>
+#include <string>
 
 enum pipe_auth_type : uint8_t { // the numbers are logged
     PIPE_AUTH_TYPE_NONE,

@@ -1,8 +1,5 @@
 #include "rpc/testing.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 #include "auth/ntlmssp_sign.h"
 #include "base/system.h"
 #include "crypto/cipher.h"
@@ -10,6 +7,9 @@
 #include "crypto/password_hash.h"
 #include "crypto/pw_buffer.h"
 #include "ndr/samr.h"
+
+#include <poll.h>
+#include <unistd.h>
 
 enum : uint8_t { // the packets of a connection
     REQUEST = 0,

@@ -1,14 +1,14 @@
 #pragma once
 // A DCE/RPC server for tests: what a client wrote into a pipe gives the answer. It builds and reads
 // packets by itself, so that a wrong offset in the client does not cancel out.
+#include "auth/testing.h"
+#include "ndr/samr.h"
+
 #include <deque>
 #include <functional>
 #include <map>
 #include <optional>
 #include <string>
-
-#include "auth/testing.h"
-#include "ndr/samr.h"
 
 struct rpc_fault { // thrown by an answer
     uint32_t status;

@@ -1,12 +1,12 @@
 #pragma once
 // What carries the packets of a DCE/RPC connection. An operation may move fewer bytes than asked
 // for; after the first failure the transport stays disconnected.
-#include <span>
-
 #include "base/data_blob.h"
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "evhub/evhub_req.h"
+
+#include <span>
 
 struct rpc_cli_transport { // a child of the client that uses it
     virtual ~rpc_cli_transport() = default;

@@ -1,6 +1,7 @@
 #include "security/inherit.h"
 #include "security/secdesc_edit.h"
 #include "security/util_seaccess.h"
+
 #include <gtest/gtest.h>
 
 static dom_sid S(const char *text) { return dom_sid_parse_hmem(text).value(); }

@@ -1,4 +1,5 @@
 #include "security/audit.h"
+
 #include "base/debug.h"
 #include "text/util_str.h"
 

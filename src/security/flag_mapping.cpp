@@ -1,4 +1,5 @@
 #include "security/flag_mapping.h"
+
 #include "base/debug.h"
 
 static constexpr struct flag_pair {

@@ -2,6 +2,7 @@
 // Accounts in three vocabularies: the account-control flags of the account database, the flags of
 // the directory, and the directory's type numbers.
 #include "base/dom_sid.h"
+
 #include <cstdint>
 
 enum : uint32_t {

@@ -1,6 +1,8 @@
 #include "security/inherit.h"
+
 #include "base/debug.h"
 #include "security/util_sid.h"
+
 #include <algorithm>
 
 static bool is_inheritable(const security_ace &ace, bool container) {

@@ -1,5 +1,6 @@
-#include "text/encode.h"
 #include "security/secdesc_edit.h"
+#include "text/encode.h"
+
 #include <gtest/gtest.h>
 
 static security_descriptor full() {

@@ -1,5 +1,6 @@
 #include "security/audit.h"
 #include "security/flag_mapping.h"
+
 #include <gtest/gtest.h>
 
 TEST(FlagMapping, Numbers) {

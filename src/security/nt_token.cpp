@@ -1,8 +1,10 @@
 #include "security/nt_token.h"
+
 #include "base/debug.h"
 #include "ndr/netlogon.h"
 #include "ndr/security.h"
 #include "security/util_sid.h"
+
 #include <algorithm>
 
 const NT_USER_TOKEN &get_system_token() {

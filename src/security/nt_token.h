@@ -2,6 +2,7 @@
 // A user's identity: the SIDs that stand for it and the privileges it holds.
 #include "base/dom_sid.h"
 #include "security/privileges_basic.h"
+
 #include <vector>
 
 struct nt_user_token {

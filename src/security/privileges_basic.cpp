@@ -1,8 +1,9 @@
 #include "security/privileges_basic.h"
+
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "ndr/lsa.h"
 #include "security/nt_token.h"
+#include "text/util_str.h"
 
 static constexpr struct {
     SE_PRIV mask;

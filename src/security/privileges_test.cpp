@@ -1,6 +1,7 @@
 #include "ndr/netlogon.h"
 #include "security/nt_token.h"
 #include "security/util_sid.h"
+
 #include <gtest/gtest.h>
 
 static SE_PRIV both(const SE_PRIV &a, const SE_PRIV &b) {

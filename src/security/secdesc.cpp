@@ -1,4 +1,5 @@
 #include "security/secdesc.h"
+
 #include "base/debug.h"
 
 // ---- Entries and lists

@@ -3,6 +3,7 @@
 // editing and comparison stands in security/secdesc_edit.h.
 #include "base/data_blob.h"
 #include "ndr/security.h"
+
 #include <span>
 
 // ---- Entries and lists

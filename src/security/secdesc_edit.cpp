@@ -1,5 +1,7 @@
 #include "security/secdesc_edit.h"
+
 #include "base/debug.h"
+
 #include <algorithm>
 
 NTSTATUS sec_ace_add_sid(std::vector<security_ace> &aces, const dom_sid &sid,

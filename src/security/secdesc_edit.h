@@ -1,6 +1,7 @@
 #pragma once
 // Security descriptors: editing by trustee, comparing, and building from the text forms of SIDs.
 #include "security/secdesc.h"
+
 #include <initializer_list>
 
 // One SID's entries. A list without entries is refused with NT_STATUS_INVALID_PARAMETER.

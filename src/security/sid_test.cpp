@@ -1,5 +1,6 @@
 #include "security/util_sid.h"
 #include "security/wellknown.h"
+
 #include <gtest/gtest.h>
 
 static dom_sid S(const char *text) { return dom_sid_parse_hmem(text).value(); }

@@ -1,4 +1,5 @@
 #include "security/util_seaccess.h"
+
 #include "base/debug.h"
 
 void se_map_generic(uint32_t &access_mask, const generic_mapping &mapping) {

@@ -1,10 +1,12 @@
 #include "security/util_sid.h"
+
 #include "base/bytes.h"
 #include "base/debug.h"
+#include "ndr/ndr_sid.h"
 #include "text/encode.h"
 #include "text/escape.h"
 #include "text/util_str.h"
-#include "ndr/ndr_sid.h"
+
 #include <algorithm>
 #include <strings.h>
 

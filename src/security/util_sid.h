@@ -3,6 +3,7 @@
 // lists.
 #include "base/data_blob.h"
 #include "base/dom_sid.h"
+
 #include <vector>
 
 namespace sid_detail {

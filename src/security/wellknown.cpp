@@ -1,7 +1,9 @@
 #include "security/wellknown.h"
+
 #include "base/debug.h"
-#include "text/util_str.h"
 #include "security/util_sid.h"
+#include "text/util_str.h"
+
 #include <span>
 
 namespace {

@@ -2,6 +2,7 @@
 // The fixed names: well-known principals, the aliases of BUILTIN, and the SIDs that stand for plain
 // Unix users and groups. Names are found whatever their case.
 #include "base/dom_sid.h"
+
 #include <string>
 #include <string_view>
 #include <sys/types.h>

@@ -1,10 +1,10 @@
 #include "smb/async_smb.h"
 
-#include <cerrno>
-
 #include "base/debug.h"
 #include "evhub/async_sock.h"
 #include "smb/exchange.h"
+
+#include <cerrno>
 
 constexpr uint8_t SMBlockingX = 0x24, SMBecho = 0x2B;
 constexpr uint8_t LOCKING_ANDX_OPLOCK_RELEASE = 2;

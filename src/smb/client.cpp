@@ -1,8 +1,5 @@
 #include "smb/client.h"
 
-#include <cerrno>
-#include <cstdlib>
-
 #include "base/debug.h"
 #include "base/util_sec.h"
 #include "config/auth_info.h"
@@ -11,6 +8,9 @@
 #include "smb/async_smb.h"
 #include "smb/exchange.h"
 #include "smb/session.h"
+
+#include <cerrno>
+#include <cstdlib>
 
 // ---- packets as they come
 

@@ -12,6 +12,13 @@
 // Operations come in three forms. cli_NAME_send and cli_NAME_recv run on an event loop, any number
 // of them at a time (smb/async_smb.h). cli_NAME does the same at once. Older operations block and
 // give a bool: smb/transport.h tells why one failed.
+#include "base/ntstatus.h"
+#include "base/smb_header.h"
+#include "base/system.h"
+#include "evhub/evhub_queue.h"
+#include "names/nmb_name.h"
+#include "smb/signing.h"
+
 #include <chrono>
 #include <functional>
 #include <map>
@@ -19,13 +26,6 @@
 #include <string>
 #include <sys/socket.h>
 #include <vector>
-
-#include "base/ntstatus.h"
-#include "base/smb_header.h"
-#include "base/system.h"
-#include "evhub/evhub_queue.h"
-#include "names/nmb_name.h"
-#include "smb/signing.h"
 
 enum : uint32_t { // what a server can do
     CAP_RAW_MODE = 0x0001,

@@ -10,10 +10,10 @@
 //     ...
 //     co_await exchange;
 //     smb_parse(exchange.packet, view); // the next reply
-#include <deque>
-
 #include "evhub/evhub_task.h"
 #include "smb/async_smb.h"
+
+#include <deque>
 
 class cli_exchange : public evhub_awaitable {
   public:

@@ -1,12 +1,11 @@
 // What the scripted server does when a test has no hook for it.
-#include "smb/fake_connection.h"
-
 #include "auth/response_check.h"
 #include "base/nterr.h"
 #include "base/time.h"
 #include "crypto/cipher.h"
 #include "crypto/password_hash.h"
 #include "crypto/pw_buffer.h"
+#include "smb/fake_connection.h"
 
 namespace fake {
 

@@ -1,8 +1,7 @@
 #include "smb/file.h"
+#include "smb/socket_pair.h"
 
 #include <fcntl.h>
-
-#include "smb/socket_pair.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "smb/pdu.h"
 
-#include <cstring>
-
 #include "text/charcnv.h"
+
+#include <cstring>
 
 // Places in a packet, its session header included.
 constexpr size_t COMMAND = 8, STATUS = 9, FLAGS = 13, FLAGS2 = 14, TID = 28, UID = 32, MID = 34,

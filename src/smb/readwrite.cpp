@@ -1,11 +1,11 @@
 #include "smb/readwrite.h"
 
-#include <deque>
-
 #include "base/debug.h"
 #include "evhub/evhub_task.h"
 #include "smb/encryption.h"
 #include "text/util_str.h"
+
+#include <deque>
 
 constexpr uint8_t SMBwrite = 0x0B, SMBreadX = 0x2E, SMBwriteX = 0x2F;
 

@@ -1,5 +1,4 @@
 #include "smb/readwrite.h"
-
 #include "smb/socket_pair.h"
 
 namespace {

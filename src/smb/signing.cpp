@@ -1,13 +1,13 @@
 #include "smb/signing.h"
 
-#include <array>
-#include <cstring>
-
 #include "base/debug.h"
 #include "base/fault.h"
 #include "base/hexdump.h"
 #include "crypto/hash.h"
 #include "smb/client.h"
+
+#include <array>
+#include <cstring>
 
 constexpr size_t FLAGS2 = 14, SIGNATURE = 18, BEHIND = 26, SHORTEST = 26; // session header included
 constexpr uint16_t FLAGS2_SIGNED = 0x0004;

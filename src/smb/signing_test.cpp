@@ -1,8 +1,7 @@
 #include "smb/signing.h"
+#include "text/testing.h"
 
 #include <gtest/gtest.h>
-
-#include "text/testing.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 #pragma once
 // For tests that look at single packets: both ends of a connection in one process. What the server
 // will say is written before the client asks; what the client said is read afterwards.
-#include <sys/socket.h>
-
 #include "base/testing.h"
 #include "smb/async_smb.h"
 #include "text/testing.h"
+
+#include <sys/socket.h>
 
 struct told { // a packet of the server, in hexadecimal
     uint16_t mid;

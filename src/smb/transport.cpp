@@ -1,8 +1,5 @@
 #include "smb/transport.h"
 
-#include <cerrno>
-#include <cstring>
-
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/smberr.h"
@@ -12,6 +9,9 @@
 #include "smb/async_smb.h"
 #include "smb/encryption.h"
 #include "text/util_str.h"
+
+#include <cerrno>
+#include <cstring>
 
 using std::chrono::steady_clock;
 

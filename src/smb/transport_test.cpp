@@ -1,8 +1,7 @@
+#include "smb/socket_pair.h"
 #include "smb/transport.h"
 
 #include <thread>
-
-#include "smb/socket_pair.h"
 
 namespace {
 

@@ -1,8 +1,10 @@
 #include "text/charcnv.h"
+
 #include "base/debug.h"
 #include "base/fault.h"
 #include "text/converters.h"
 #include "text/letter_case.h"
+
 #include <algorithm>
 #include <bit>
 #include <cerrno>

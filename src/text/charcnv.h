@@ -5,6 +5,7 @@
 // without it the conversion fails. Every converter is opened at its first use.
 #include "base/data_blob.h"
 #include "base/secret.h"
+
 #include <cstddef>
 #include <optional>
 #include <string>

@@ -1,5 +1,6 @@
 #include "text/charcnv.h"
 #include "text/letter_case.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <fstream>

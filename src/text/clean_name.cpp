@@ -1,4 +1,5 @@
 #include "text/clean_name.h"
+
 #include "base/debug.h"
 #include "text/string_sub.h"
 #include "text/util_str.h"

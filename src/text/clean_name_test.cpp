@@ -1,4 +1,5 @@
 #include "text/clean_name.h"
+
 #include <gtest/gtest.h>
 
 namespace {

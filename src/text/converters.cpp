@@ -1,6 +1,8 @@
 #include "text/converters.h"
+
 #include "base/debug.h"
 #include "text/encode.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>

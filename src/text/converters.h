@@ -3,6 +3,7 @@
 // described by a pull function (to UTF-16LE) and a push function (from it). Eleven sets are built
 // in, the C library serves the others.
 #include "base/ntstatus.h"
+
 #include <cstddef>
 #include <memory>
 #include <string>

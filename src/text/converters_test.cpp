@@ -1,4 +1,5 @@
 #include "text/converters.h"
+
 #include <cerrno>
 #include <gtest/gtest.h>
 

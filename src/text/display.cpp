@@ -1,6 +1,8 @@
 #include "text/display.h"
+
 #include "text/charcnv.h"
 #include "text/util_str.h"
+
 #include <cstring>
 
 namespace {

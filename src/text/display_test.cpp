@@ -1,4 +1,5 @@
 #include "text/display.h"
+
 #include <gtest/gtest.h>
 
 namespace {

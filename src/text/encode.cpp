@@ -1,6 +1,8 @@
 #include "text/encode.h"
-#include "text/util_str.h"
+
 #include "text/letter_case.h"
+#include "text/util_str.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cstdarg>

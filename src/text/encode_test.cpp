@@ -1,5 +1,6 @@
 #include "text/encode.h"
 #include "text/escape.h"
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,4 +1,5 @@
 #include "text/escape.h"
+
 #include "text/charcnv.h"
 #include "text/encode.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 // Values made fit for a place where some characters mean something.
 #include "base/data_blob.h"
+
 #include <optional>
 
 // One complete command as a POSIX shell reads it: quotes keep their meaning, every other character

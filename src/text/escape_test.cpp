@@ -1,7 +1,8 @@
+#include "base/util_file.h"
 #include "text/charcnv.h"
 #include "text/escape.h"
 #include "text/smbrun.h"
-#include "base/util_file.h"
+
 #include <gtest/gtest.h>
 #include <unistd.h>
 

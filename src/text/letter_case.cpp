@@ -1,9 +1,11 @@
 #include "text/letter_case.h"
-#include "text/charcnv.h"
+
 #include "base/debug.h"
-#include "text/push_pull.h"
 #include "base/util_file.h"
+#include "text/charcnv.h"
+#include "text/push_pull.h"
 #include "text/util_str.h"
+
 #include <algorithm>
 #include <cstring>
 

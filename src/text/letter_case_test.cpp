@@ -1,6 +1,7 @@
-#include "text/charcnv.h"
 #include "base/testing.h"
+#include "text/charcnv.h"
 #include "text/letter_case.h"
+
 #include <fstream>
 
 namespace {

@@ -1,7 +1,9 @@
 #include "text/ms_fnmatch.h"
+
 #include "text/charcnv.h"
-#include "text/util_str.h"
 #include "text/letter_case.h"
+#include "text/util_str.h"
+
 #include <vector>
 
 namespace {

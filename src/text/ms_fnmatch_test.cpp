@@ -1,4 +1,5 @@
 #include "text/ms_fnmatch.h"
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,7 +1,9 @@
 #include "text/push_pull.h"
-#include "text/charcnv.h"
+
 #include "base/fault.h"
+#include "text/charcnv.h"
 #include "text/letter_case.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>

@@ -4,6 +4,7 @@
 // base is the start of the packet, from which even alignment of UTF-16 counts (null: none); flags2
 // is the word of its header that says whether its texts are UTF-16. Bad characters become '_'.
 #include "base/data_blob.h"
+
 #include <string>
 #include <string_view>
 

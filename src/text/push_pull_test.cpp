@@ -1,4 +1,5 @@
 #include "text/push_pull.h"
+
 #include <cerrno>
 #include <gtest/gtest.h>
 

@@ -2,12 +2,12 @@
 
 #include "base/child.h"
 #include "base/debug.h"
-#include "text/escape.h"
 #include "base/replace.h"
 #include "base/signals.h"
 #include "base/sysfile.h"
 #include "base/system.h"
 #include "base/util_sec.h"
+#include "text/escape.h"
 
 #include <cerrno>
 #include <cstring>

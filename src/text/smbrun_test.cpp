@@ -1,8 +1,7 @@
-#include "text/smbrun.h"
-
 #include "base/signals.h"
 #include "base/system.h"
 #include "base/util_file.h"
+#include "text/smbrun.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,9 @@
 #include "text/str_list.h"
+
 #include "base/debug.h"
-#include "text/string_sub.h"
 #include "base/tokens.h"
+#include "text/string_sub.h"
+
 #include <algorithm>
 #include <strings.h>
 

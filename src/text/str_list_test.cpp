@@ -1,4 +1,5 @@
 #include "text/str_list.h"
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,4 +1,5 @@
 #include "text/string_sub.h"
+
 #include "base/debug.h"
 #include "text/util_str.h"
 

@@ -1,4 +1,5 @@
 #include "text/string_sub.h"
+
 #include <gtest/gtest.h>
 
 namespace {

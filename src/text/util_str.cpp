@@ -1,9 +1,11 @@
 #include "text/util_str.h"
-#include "text/charcnv.h"
+
 #include "base/debug.h"
-#include "text/str_list.h"
 #include "base/tokens.h"
+#include "text/charcnv.h"
 #include "text/letter_case.h"
+#include "text/str_list.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>

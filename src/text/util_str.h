@@ -3,6 +3,7 @@
 //
 // Searches give a position, or std::string::npos, and never find a byte inside a longer character.
 #include "base/format.h"
+
 #include <cstddef>
 #include <source_location>
 #include <string>

@@ -1,6 +1,7 @@
 #include "text/charcnv.h"
 #include "text/string_sub.h"
 #include "text/util_str.h"
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,16 +1,10 @@
 #include "tool/credtable.h"
 
-#include <csignal>
-#include <cstdio>
-#include <unistd.h>
-
 #include "base/debug.h"
-#include "text/display.h"
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/system.h"
 #include "base/util_sec.h"
-#include "text/util_str.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/loadparm_load.h"
@@ -18,10 +12,16 @@
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
 #include "registry/lanconf_init.h"
+#include "text/display.h"
+#include "text/util_str.h"
 #include "tool/lang.h"
 #include "tool/options.h"
 #include "tool/prompts.h"
 #include "tool/services.h"
+
+#include <csignal>
+#include <cstdio>
+#include <unistd.h>
 
 static int fail(const std::string &message) {
     say(stderr, message);

@@ -1,11 +1,10 @@
+#include "config/loadparm.h"
 #include "tool/credtable.h"
+#include "tool/options.h"
+#include "tool/services.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-#include "config/loadparm.h"
-#include "tool/options.h"
-#include "tool/services.h"
 
 namespace {
 

@@ -1,5 +1,12 @@
 #include "tool/lang.h"
 
+#include "base/debug.h"
+#include "base/sysfile.h"
+#include "base/util_file.h"
+#include "config/util_paths.h"
+#include "kvs/util_kvs.h"
+#include "text/string_sub.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <climits>
@@ -7,13 +14,6 @@
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
-
-#include "base/debug.h"
-#include "text/string_sub.h"
-#include "base/sysfile.h"
-#include "base/util_file.h"
-#include "config/util_paths.h"
-#include "kvs/util_kvs.h"
 
 namespace {
 

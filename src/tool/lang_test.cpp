@@ -1,10 +1,9 @@
-#include "tool/lang.h"
-
-#include <cstdlib>
-
 #include "base/util_file.h"
 #include "config/dynconfig.h"
 #include "config/testing.h"
+#include "tool/lang.h"
+
+#include <cstdlib>
 
 namespace {
 

@@ -1,13 +1,13 @@
 #pragma once
 // The command line, read into one record. Nothing is opened, stored or asked for here.
+#include "base/secret.h"
+#include "passdb/local_password_change.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <sys/types.h>
 #include <variant>
-
-#include "base/secret.h"
-#include "passdb/local_password_change.h"
 
 // Beside the flags of the local password change.
 constexpr uint32_t PWFLAG_DIRECTORY_ADMIN_PW = 0x080, PWFLAG_ROOT_MODE = 0x200;

@@ -1,10 +1,10 @@
 #include "tool/prompts.h"
 
-#include <unistd.h>
-
 #include "base/getpass.h"
 #include "tool/options.h"
 #include "tool/services.h"
+
+#include <unistd.h>
 
 void say(FILE *out, const std::string &text) {
     fputs(text.c_str(), out);

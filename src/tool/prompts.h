@@ -1,12 +1,12 @@
 #pragma once
 // Asking for passwords, and handing the change to the side that carries it out.
+#include "base/ntstatus.h"
+#include "base/secret.h"
+
 #include <cstdint>
 #include <cstdio>
 #include <optional>
 #include <string>
-
-#include "base/ntstatus.h"
-#include "base/secret.h"
 
 class tool_services;
 

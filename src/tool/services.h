@@ -1,9 +1,9 @@
 #pragma once
 // What the tool asks of the rooms below it. Tests give their own.
-#include <string>
-
 #include "base/ntstatus.h"
 #include "base/secret.h"
+
+#include <string>
 
 enum class stored_password { no_account, no_hash, hash };
 

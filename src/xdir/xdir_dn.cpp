@@ -85,8 +85,8 @@ std::optional<xdir_dn> xdir_dn_explode(std::string_view text) {
         std::string_view name = trimmed(text.substr(pos, equals - pos));
         pos = equals + 1;
         auto value = read_value(text, pos);
-        // Only a text that begins with "@" is special: else any name could come in another form, and
-        // a record stored under " @a=b" would read back as another one.
+        // Only a text that begins with "@" is special: else any name could come in another form,
+        // and a record stored under " @a=b" would read back as another one.
         bool looks_special = dn.components.empty() && name.starts_with('@');
         if (!xdir_valid_attr_name(name) || name == special_name || looks_special || !value ||
             value->empty())

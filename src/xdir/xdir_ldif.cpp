@@ -1,7 +1,7 @@
 // Records as text.
-#include "text/encode.h"
 #include "base/system.h"
 #include "base/util_file.h"
+#include "text/encode.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir_module.h"
 

@@ -1,5 +1,6 @@
 // Search filters: text to tree and back.
 #include "xdir/xdir_parse.h"
+
 #include "xdir/ascii.h"
 #include "xdir/xdir_attributes.h"
 

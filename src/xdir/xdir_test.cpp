@@ -1,6 +1,6 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
-#include "text/smbrun.h"
 #include "base/testing.h"
+#include "text/smbrun.h"
 #include "xdir/qsort.h"
 #include "xdir/xdir_module.h"
 

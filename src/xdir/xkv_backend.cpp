@@ -1,7 +1,6 @@
 // The records in the file, the writes, and connecting.
-#include "xdir/xkv.h"
-
 #include "kvs/util_kvs.h"
+#include "xdir/xkv.h"
 
 #include <algorithm>
 #include <fcntl.h>

@@ -1,6 +1,6 @@
 // The store on the real engine: records, rules, indexes, several connections.
-#include "text/util_str.h"
 #include "kvs/util_kvs.h"
+#include "text/util_str.h"
 #include "xdir/testing.h"
 #include "xdir/xkv.h"
 
@@ -304,10 +304,10 @@ TEST_F(xkv_test, bad_rules_stop_everything_but_their_correction) {
     EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nuid: SHOUTING\n"), 21);
     xdir_module &module = *dir.context->modules;
     DATA_BLOB rules;
-    ASSERT_EQ(xkv_pack_data({xdir_dn_explode("@ATTRIBUTES"),
-                             {{0, "uid", {"CASE_INSENSITIVE", "INTEGER"}}}},
-                            rules),
-              0);
+    ASSERT_EQ(
+        xkv_pack_data(
+            {xdir_dn_explode("@ATTRIBUTES"), {{0, "uid", {"CASE_INSENSITIVE", "INTEGER"}}}}, rules),
+        0);
     ASSERT_EQ(kvs_store(xkv_kvs(module), string_term_kvs_data("DN=@ATTRIBUTES"s), rules, 0), 0);
     xkv(module).cache.reset(); // as after a change by another process
     for (int i = 0; i < 2; ++i) {

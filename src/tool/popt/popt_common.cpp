@@ -1,5 +1,16 @@
 #include "tool/popt/popt_common.h"
 
+#include "base/debug.h"
+#include "base/fault.h"
+#include "base/hmem.h"
+#include "base/system.h"
+#include "base/version.h"
+#include "config/dynconfig.h"
+#include "config/loadparm.h"
+#include "config/util_names.h"
+#include "text/display.h"
+#include "text/util_str.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -7,17 +18,6 @@
 #include <fcntl.h>
 #include <string>
 #include <unistd.h>
-
-#include "base/debug.h"
-#include "text/display.h"
-#include "base/fault.h"
-#include "base/hmem.h"
-#include "base/system.h"
-#include "text/util_str.h"
-#include "base/version.h"
-#include "config/dynconfig.h"
-#include "config/loadparm.h"
-#include "config/util_names.h"
 
 // Every table has one callback, whose entry says when it runs besides.
 static poptOption callback(poptCallbackType function, unsigned when) {

@@ -1,9 +1,9 @@
 #pragma once
 // Option tables that the suite's command-line programs include in their own, so that common options
 // are the same everywhere. Each table begins with a callback entry that carries its options out.
-#include <popt.h>
-
 #include "config/auth_info.h"
+
+#include <popt.h>
 
 extern poptOption popt_common_connection[]; // socket options, NetBIOS name, workgroup, scope
 extern poptOption popt_common_vexil[];      // debug level, configuration file, log base, version

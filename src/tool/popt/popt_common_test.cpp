@@ -1,14 +1,13 @@
-#include "tool/popt/popt_common.h"
-
-#include <cstdlib>
-#include <fstream>
-#include <gtest/gtest.h>
-
 #include "base/child.h"
 #include "base/debug.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
+#include "tool/popt/popt_common.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
 
 namespace {
 
