@@ -185,7 +185,7 @@ static nsbcErr nsbc_make_auth_user_info(const nsbr_response_record &answer,
             !take_hex(line, attributes) || !line.empty())
             return NSBC_ERR_INVALID_RESPONSE;
         nsbcDomainSid sid;
-        if (nsbcErr error = nsbcStringToSid(std::string(name), sid))
+        if (nsbcErr error = nsbcStringToSid(name, sid))
             return error;
         info.sids.push_back({sid, attributes});
     }

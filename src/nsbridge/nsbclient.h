@@ -37,10 +37,10 @@ using nsbcSidType = uint32_t; // the numbers of lsa_SidType; the daemon may send
 inline std::string nsbcSidToString(const nsbcDomainSid &sid) { return dom_sid_string(sid); }
 // Strict: numbers that are too large for their place are refused, and so is anything that follows.
 // One dash at the end passes.
-nsbcErr nsbcStringToSid(const std::string &text, nsbcDomainSid &sid);
+nsbcErr nsbcStringToSid(std::string_view text, nsbcDomainSid &sid);
 const char *nsbcSidTypeString(nsbcSidType type); // "SID_USER"
 std::string nsbcGuidToString(const nsbcGuid &guid);
-nsbcErr nsbcStringToGuid(const std::string &text, nsbcGuid &guid); // with or without braces
+nsbcErr nsbcStringToGuid(std::string_view text, nsbcGuid &guid); // with or without braces
 
 // ---- names and SIDs
 

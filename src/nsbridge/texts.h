@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <string_view>
+#include <utility>
 
 inline bool take(std::string_view &rest, std::string_view expected) {
     if (!rest.starts_with(expected))
@@ -29,4 +30,16 @@ template <class T> bool take_number(std::string_view &rest, T &value, int base =
         return false;
     rest.remove_prefix(size_t(end - rest.data()));
     return true;
+}
+
+// Without a comma at the end, or with one.
+inline std::vector<std::string> comma_list(std::string_view rest, size_t most = SIZE_MAX) {
+    std::vector<std::string> names;
+    while (!rest.empty() && names.size() < most) {
+        std::string_view name;
+        if (!take_until(rest, ',', name))
+            name = std::exchange(rest, {});
+        names.emplace_back(name);
+    }
+    return names;
 }
