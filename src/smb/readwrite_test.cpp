@@ -1,5 +1,9 @@
+#include "smb/fake_client.h"
+#include "smb/file.h"
 #include "smb/readwrite.h"
 #include "smb/socket_pair.h"
+
+#include <fcntl.h>
 
 namespace {
 
@@ -99,6 +103,103 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
             << c.words;
         EXPECT_EQ(text, c.data) << c.words;
     }
+}
+
+TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
+    say({1, 0x0B, "0300"});
+    say({2, 0x0B, "0000"}); // it takes no more
+    EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0x10000), 3);
+    EXPECT_EQ(heard_words(), "05000400000001000000");
+    EXPECT_EQ(heard_bytes(), "01010064");
+    say({3, 0x0B, "0500"});
+    EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0), -1);
+    say({4, 0x2F, "ff000000 0500 0000 0000 0000"});
+    EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("abcd"), 0), -1);
+}
+
+DATA_BLOB numbers(size_t size) { // no two blocks are alike
+    DATA_BLOB data(size);
+    for (size_t i = 0; i < size; i++)
+        data[i] = uint8_t(i * 7 + i / 251);
+    return data;
+}
+
+// The server holds its answers until ten requests are there or 50 ms have passed, and gives the
+// last one first: who asks block by block waits twenty times.
+class Windows : public testing::Test {
+  protected:
+    static constexpr size_t size = 20 * 0xFFFE - 5;
+    const DATA_BLOB content = numbers(size);
+    fake_smb server{{.users = {{"games", {"OldPass1"}}}, .files = {{"f", content}}, .hold = 10}};
+
+    static double seconds(const std::function<void()> &run) {
+        const auto start = std::chrono::steady_clock::now();
+        run();
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    }
+};
+
+TEST_F(Windows, SeveralReadsUnderWayArriveInOrderAndSaveTime) {
+    {
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("games", "OldPass1", "DATA"), NT_STATUS_OK);
+        uint16_t fnum = 0;
+        ASSERT_EQ(cli_open(client.cli, "\\f", 0, DENY_NONE, fnum), NT_STATUS_OK);
+        double took[2];
+        for (const bool wide : {false, true}) {
+            DATA_BLOB got;
+            uint64_t received = 0;
+            const auto sink = [&](std::span<const uint8_t> data) {
+                data_blob_append(got, data);
+                return NT_STATUS_OK;
+            };
+            took[wide] = seconds([&] {
+                EXPECT_EQ(cli_pull(client.cli, fnum, 0, size + 99, wide ? 10 * 0xFFFE : 1, sink,
+                                   received),
+                          NT_STATUS_OK);
+            });
+            EXPECT_EQ(received, size);
+            EXPECT_TRUE(got == content);
+        }
+        EXPECT_LT(took[1], took[0] / 5);
+        uint64_t received = 0;
+        const auto full = [](std::span<const uint8_t>) { return NT_STATUS_DISK_FULL; };
+        EXPECT_EQ(cli_pull(client.cli, fnum, 0, size, 0, full, received), NT_STATUS_DISK_FULL);
+    }
+    EXPECT_EQ(server.finish(), "");
+}
+
+TEST_F(Windows, SeveralWritesUnderWayReachTheirPlaces) {
+    {
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("games", "OldPass1", "DATA"), NT_STATUS_OK);
+        uint16_t fnum = 0;
+        ASSERT_EQ(cli_open(client.cli, "\\new", O_RDWR | O_CREAT, DENY_NONE, fnum), NT_STATUS_OK);
+        DATA_BLOB back(size);
+        const auto check = [&](const char *how) {
+            EXPECT_EQ(cli_read(client.cli, fnum, back, 0), ssize_t(size)) << how;
+            EXPECT_TRUE(back == content) << how;
+            back.assign(size, 0);
+        };
+        double took[2];
+        for (const bool wide : {false, true}) {
+            size_t at = 0;
+            const auto source = [&](std::span<uint8_t> room) {
+                const size_t n = std::min(room.size(), size - at);
+                std::copy_n(content.begin() + ptrdiff_t(at), n, room.begin());
+                at += n;
+                return n;
+            };
+            took[wide] = seconds([&] {
+                EXPECT_EQ(cli_push(client.cli, fnum, 0, 0, wide ? 0 : 1, source), NT_STATUS_OK);
+            });
+            check("cli_push");
+        }
+        EXPECT_LT(took[1], took[0] / 5);
+        EXPECT_EQ(cli_write(client.cli, fnum, 0, content, 0), ssize_t(size));
+        check("cli_write");
+    }
+    EXPECT_EQ(server.finish(), "");
 }
 
 } // namespace
