@@ -22,6 +22,8 @@ static void known_numbers() {
             byte = next++;
     });
     set_clock_source([] { return timeval{1000000000, 0}; });
+    for (const char *name : {"client lanman auth", "client plaintext auth"})
+        lp_do_parameter(-1, name, "yes");
 }
 
 static const char *const operations[] = {
@@ -101,6 +103,11 @@ std::vector<std::string> seeds() {
                                  .capabilities = capabilities,
                                  .users = {{"games", {"OldPass1"}}},
                                  .files = {{"a", DATA_BLOB(1000, 'a')}}});
+                for (const auto &[opcode, record] : {std::pair{0, 20}, {104, 26}, {215, 26}})
+                    server.on_trans(SMBtrans, uint16_t(opcode), [=](const fake_trans &) {
+                        return fake_trans_reply{.params = fake_words({234, 0, 1, 3}),
+                                                .data = DATA_BLOB(size_t(record))};
+                    });
                 walk(server.client_fd());
                 server.finish();
                 all.push_back("w" + std::string(text_of(server.said)));
