@@ -124,6 +124,7 @@ connection::replies connection::negotiate(const fake_request &request) {
 // ---- logons
 
 fake_reply connection::logged_on(const std::string &user, NTSTATUS status, const DATA_BLOB *blob) {
+    status = nt_status_squash(status);
     if (uint32_t(status) != MORE_PROCESSING)
         note("logon " + (user.empty() ? "-" : user) + " " + nt_errstr(status));
     if (status != NT_STATUS_OK && uint32_t(status) != MORE_PROCESSING)

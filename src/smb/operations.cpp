@@ -1,7 +1,9 @@
 #include "smb/operations.h"
 
 #include "base/nterr.h"
+#include "smb/encryption.h"
 #include "smb/file.h"
+#include "smb/fsinfo.h"
 #include "smb/rap_calls.h"
 #include "smb/readwrite.h"
 
@@ -28,6 +30,12 @@ template <class... F> std::string result(bool success, const F &...fields) {
 }
 template <class... F> std::string result(NTSTATUS status, const F &...fields) {
     return status == NT_STATUS_OK ? line("ok", fields...) : "fail " + nt_errstr(status);
+}
+
+// Queries whose record may be missing.
+template <class R, class F>
+std::string record(bool success, const std::optional<R> &found, F show) {
+    return success && found ? show(*found) : result(success);
 }
 
 struct listing { // collects what a callback gets
@@ -103,6 +111,58 @@ const std::map<std::string, smb_operation> &smb_operations() {
          })},
         {"NetWkstaUserLogon", row([](cli_state *cli, const args &a) {
              return result(cli_NetWkstaUserLogon(cli, a.text(0), a.text(1)));
+         })},
+
+        {"force_encryption", row([](cli_state *cli, const args &a) { // USER PASSWORD DOMAIN
+             const secret password(a.text(1));
+             return result(cli_force_encryption(cli, a.text(0), &password, a.text(2)));
+         })},
+        {"unix_extensions_version", row([](cli_state *cli, const args &) {
+             unix_extensions found;
+             const NTSTATUS status = cli_unix_extensions_version(cli, found);
+             return result(status, found.major, found.minor, found.capabilities_low,
+                           found.capabilities_high);
+         })},
+        {"set_unix_extensions_capabilities", row([](cli_state *cli, const args &a) {
+             return result(cli_set_unix_extensions_capabilities(
+                 cli, {uint16_t(a.number(0)), uint16_t(a.number(1)), uint32_t(a.number(2)),
+                       uint32_t(a.number(3))}));
+         })},
+        {"get_fs_attr_info", row([](cli_state *cli, const args &) {
+             std::optional<uint32_t> found;
+             const bool success = cli_get_fs_attr_info(cli, found);
+             return record(success, found, [](uint32_t flags) { return line("ok", flags); });
+         })},
+        {"get_fs_volume_info_old", row([](cli_state *cli, const args &) {
+             std::optional<fs_volume> found;
+             const bool success = cli_get_fs_volume_info_old(cli, found);
+             return record(success, found, [](const fs_volume &volume) {
+                 return line("ok", volume.label, volume.serial_number);
+             });
+         })},
+        {"get_fs_volume_info", row([](cli_state *cli, const args &) {
+             std::optional<fs_volume> found;
+             const bool success = cli_get_fs_volume_info(cli, found);
+             return record(success, found, [](const fs_volume &volume) {
+                 return line("ok", volume.label, volume.serial_number, volume.created);
+             });
+         })},
+        {"get_fs_full_size_info", row([](cli_state *cli, const args &) {
+             std::optional<fs_full_size> found;
+             const bool success = cli_get_fs_full_size_info(cli, found);
+             return record(success, found, [](const fs_full_size &size) {
+                 return line("ok", size.total_units, size.caller_units, size.actual_units,
+                             size.sectors_per_unit, size.bytes_per_sector);
+             });
+         })},
+        {"get_posix_fs_info", row([](cli_state *cli, const args &) {
+             std::optional<posix_fs_info> found;
+             const bool success = cli_get_posix_fs_info(cli, found);
+             return record(success, found, [](const posix_fs_info &info) {
+                 return line("ok", info.optimal_transfer_size, info.block_size, info.total_blocks,
+                             info.blocks_available, info.user_blocks_available,
+                             info.total_file_nodes, info.free_file_nodes, info.identifier);
+             });
          })},
     };
     return all;

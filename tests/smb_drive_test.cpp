@@ -1,0 +1,61 @@
+// The SMB client against fake_server, both as programs: all but the network is real.
+#include "base/testing.h"
+#include "base/util_file.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace {
+
+struct SmbDrive : testing::Test {
+    const std::string folder = test_directory();
+    const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+
+    std::string noted() const { return file_load(folder + "/seen").value_or(""); }
+    // What the drive answers to these lines.
+    std::string drive(const std::string &server, const std::string &arguments,
+                      const std::string &lines) const {
+        std::ofstream(folder + "/lines") << lines;
+        const std::string command = "ZERIRO_PROG='" + programs + "/fake_server --log " + folder +
+                                    "/seen " + server + "' " + programs + "/smb_drive " +
+                                    arguments + " 127.0.0.1 'IPC$' < " + folder +
+                                    "/lines 2> /dev/null";
+        FILE *pipe = popen(command.c_str(), "r");
+        std::string answer;
+        for (int c; (c = getc(pipe)) != EOF;)
+            answer += char(c);
+        pclose(pipe);
+        return answer;
+    }
+};
+
+} // namespace
+
+TEST_F(SmbDrive, APasswordChangesOnEveryKindOfServer) {
+    std::ofstream(folder + "/lan.conf") << "[global]\n client NTLMv2 auth = yes\n";
+    for (const std::string server : {"", "--no-extended"})
+        for (const std::string signing : {"off", "on", "required"})
+            for (const std::string config : {"/dev/null", "lan.conf"}) {
+                std::filesystem::remove(folder + "/seen");
+                EXPECT_EQ(drive("--user games:OldPass1 --signing " + signing + " " + server,
+                                "-c " + (std::filesystem::path(folder) / config).string() +
+                                    " -U games%OldPass1",
+                                "oem_change_password games NewPass2 OldPass1\n"
+                                "oem_change_password games x wrong\n"
+                                "errstr\n"),
+                          "ready\nok\nfail\n"
+                          "ok RAP86:%20The%20specified%20password%20is%20invalid\n");
+                EXPECT_EQ(noted(), "logon games NT_STATUS_OK\npassword games NewPass2\n");
+            }
+}
+
+TEST_F(SmbDrive, ALogonThatFailsIsNoConnection) {
+    const std::string user = " --user alice:Word1:0xC0000071 ";
+    EXPECT_EQ(drive(user, "-U alice%wrong", "errstr\n"), "fail\n");
+    EXPECT_EQ(drive(user, "-U alice%Word1", "errstr\n"), "fail\n");
+    EXPECT_EQ(noted(), "logon alice NT_STATUS_LOGON_FAILURE\n"
+                       "logon alice NT_STATUS_PASSWORD_EXPIRED\n");
+    EXPECT_EQ(drive(user, "", "echo 2 0102\n"), "ready\nok\n");
+}
