@@ -377,8 +377,11 @@ TEST_F(kvs_processes, killed_during_commits) {
                    std::to_string(amount) + std::string(abs(amount) % 300, ' '));
     };
     kvs_context *kvs = open();
+    // The first commit is the parent's: killed in that one, a process may leave lost space.
+    ASSERT_EQ(kvs_transaction_start(kvs), 0);
     for (int i = 0; i < accounts; i++)
         set(kvs, i, 1000);
+    ASSERT_EQ(kvs_transaction_commit(kvs), 0);
     kvs_close(kvs);
 
     const auto worker = [&](int seed) {
