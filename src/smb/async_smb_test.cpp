@@ -132,11 +132,7 @@ TEST_F(AsyncSmb, ALostConnectionEndsAllRequestsAndAnyOfThemMayFreeIt) {
         while (ends.size() < 3)
             turn();
         EXPECT_EQ(ends, std::vector<NTSTATUS>(3, c.status)) << c.what;
-        int fd[2];
-        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fd), 0);
-        cli = cli_initialise_ex(0);
-        cli->fd.reset(fd[0]);
-        server.reset(fd[1]);
+        connect();
     }
 }
 

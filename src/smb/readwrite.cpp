@@ -313,9 +313,9 @@ ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const 
     const size_t block = cli_write_andx_max_size(cli, mode);
     const size_t blocks = (data.size() + block - 1) / block;
     size_t sent = 0, received = 0, written = 0;
-    bool failed = false;
-    while (received < (failed ? sent : blocks)) {
-        while (!failed && sent < blocks && sent - received < under_way) {
+    NTSTATUS error = NT_STATUS_OK; // ends the sending; what is under way still gets its answers
+    while (received < (error == NT_STATUS_OK ? blocks : sent)) {
+        while (error == NT_STATUS_OK && sent < blocks && sent - received < under_way) {
             const size_t at = sent * block, size = std::min(block, data.size() - at);
             const uint16_t remaining = mode & PIPE_START_MESSAGE ? uint16_t(size) : 0;
             if (!cli_send_smb(cli, write_andx(cli, fnum, mode, data.subspan(at, size), offset + at,
@@ -326,10 +326,13 @@ ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const 
         if (!cli_receive_smb(cli))
             break;
         received++;
-        failed = failed || cli_is_error(cli);
-        if (!failed)
-            written += written_bytes(cli_reply(cli));
+        if (error == NT_STATUS_OK && cli_is_error(cli))
+            error = cli->last_error;
+        if (error == NT_STATUS_OK)
+            written += block > 0xFFFF ? written_bytes(cli_reply(cli)) : cli_reply(cli).words.u16(4);
     }
+    if (error != NT_STATUS_OK)
+        cli_set_error(cli, error);
     return written > data.size() ? -1 : ssize_t(written);
 }
 

@@ -18,14 +18,17 @@ struct told { // a packet of the server, in hexadecimal
 
 class smb_socket_pair : public testing::Test {
   protected:
-    smb_socket_pair() {
+    smb_socket_pair() { connect(); }
+    ~smb_socket_pair() override { cli_shutdown(cli); }
+
+    void connect() { // a new record; who needs it has released the old one
         int fd[2];
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fd), 0);
+        cli = cli_initialise_ex(0);
         cli->fd.reset(fd[0]);
         server.reset(fd[1]);
         cli->timeout = 2000;
     }
-    ~smb_socket_pair() override { cli_shutdown(cli); }
 
     static DATA_BLOB packet(const told &reply) {
         const DATA_BLOB words = unhex(reply.words), bytes = unhex(reply.bytes);
@@ -70,6 +73,6 @@ class smb_socket_pair : public testing::Test {
 
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
-    cli_state *cli = cli_initialise_ex(0);
+    cli_state *cli = nullptr;
     unique_fd server;
 };

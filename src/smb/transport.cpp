@@ -129,10 +129,14 @@ static bool write_packet(cli_state *cli, const smb_packet &packet) {
     const iovec parts[] = {{const_cast<uint8_t *>(packet.head.data()), packet.head.size()},
                            {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
     const size_t size = packet.head.size() + packet.data.size();
+    DEBUG(6, "write_socket(%d,%d)\n", cli->fd.get(), int(size));
     const ssize_t written = write_data_iov(cli->fd.get(), parts);
+    DEBUG(6, "write_socket(%d,%d) wrote %d\n", cli->fd.get(), int(size), int(written));
     cli->reply_until = steady_clock::now() + std::chrono::milliseconds(cli->timeout);
     if (written == ssize_t(size))
         return true;
+    DEBUG(0, "write_socket: Error writing %d bytes to socket %d: ERRNO = %s\n", int(size),
+          cli->fd.get(), strerror(errno));
     DEBUG(0, "Error writing %d bytes to client. %d (%s)\n", int(size), int(written),
           strerror(errno));
     return hang_up(cli, CLI_RW_WRITE_ERROR);

@@ -23,24 +23,35 @@ TEST_F(Transport, WhatComesBetweenRequestAndReplyChangesNothing) {
     EXPECT_TRUE(heard().empty());
 }
 
-TEST_F(Transport, AServerThatSendsOnlyPartsAndKeepalivesIsGivenUpInTime) {
-    cli_set_timeout(cli, 200);
-    const auto start = std::chrono::steady_clock::now();
-    const std::jthread drip([&] {
-        for (int i = 0; i < 40; i++) {
-            const DATA_BLOB piece = i < 20 ? keepalive : DATA_BLOB{0};
+class GivenUpInTime : public Transport {
+  protected:
+    GivenUpInTime() { cli_set_timeout(cli, 200); }
+    ~GivenUpInTime() override {
+        const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+        EXPECT_GT(took.count(), 0.19);
+        EXPECT_LT(took.count(), 0.5);
+    }
+
+    const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+    const std::jthread drip{[this](const std::stop_token &stop) {
+        for (int i = 0; i < 100 && !stop.stop_requested(); i++) {
+            const DATA_BLOB piece = i % 40 < 20 ? keepalive : DATA_BLOB{0};
             if (send(server.get(), piece.data(), piece.size(), MSG_NOSIGNAL) == -1)
                 break;
-            usleep(20000);
+            usleep(10000);
         }
-    });
+    }};
+};
+
+TEST_F(GivenUpInTime, AServerThatSendsOnlyPartsAndKeepalives) {
     EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    EXPECT_GT(took.count(), 0.19);
-    EXPECT_LT(took.count(), 0.6);
     EXPECT_EQ(cli_errstr(cli), "Call timed out: server did not respond after 200 milliseconds");
     EXPECT_EQ(cli_failure(cli), NT_STATUS_IO_TIMEOUT);
     EXPECT_FALSE(cli_state_is_connected(cli));
+}
+
+TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
+    EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
 
 TEST_F(Transport, FailuresNeverReadAsSuccess) {
