@@ -12,6 +12,7 @@
 #include "crypto/hash.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
+#include "nsbridge/nsbclient.h"
 #include "text/util_str.h"
 
 // ---- what a caller sets
@@ -308,13 +309,37 @@ static NTSTATUS answer_by_password(NTLMSSP_STATE &state, std::span<const uint8_t
     return NT_STATUS_OK;
 }
 
+// The name-service bridge may remember the password, and answer in our place.
+static bool answer_from_cache(NTLMSSP_STATE &state, std::span<const uint8_t> in, DATA_BLOB &out) {
+    nsbcCredentialCacheInfo found;
+    if (nsbcCredentialCache({.account_name = state.user,
+                             .domain_name = state.domain,
+                             .blobs = {{"challenge_blob", 0, secret(in)}}},
+                            found) != NSBC_ERR_SUCCESS)
+        return false;
+    const secret *token = nullptr, *session_key = nullptr;
+    for (const nsbcNamedBlob &blob : found.blobs) {
+        if (strequal(blob.name, "auth_blob"))
+            token = &blob.data;
+        if (strequal(blob.name, "session_key"))
+            session_key = &blob.data;
+    }
+    if (!token || !session_key)
+        return false;
+    out.assign(token->bytes().begin(), token->bytes().end());
+    state.session_key = *session_key;
+    return true;
+}
+
 static NTSTATUS ntlmssp_client_challenge(NTLMSSP_STATE &state, std::span<const uint8_t> in,
                                          DATA_BLOB &out) {
-    NTSTATUS status = answer_by_password(state, in, out);
-    if (!NT_STATUS_IS_OK(status))
-        return status;
+    if (!state.use_ccache || !answer_from_cache(state, in, out)) {
+        const NTSTATUS status = answer_by_password(state, in, out);
+        if (!NT_STATUS_IS_OK(status))
+            return status;
+    }
     state.expected_command = NTLMSSP_CMD_DONE;
-    status = ntlmssp_sign_init(state);
+    const NTSTATUS status = ntlmssp_sign_init(state);
     if (!NT_STATUS_IS_OK(status))
         DEBUG(1, "Could not setup NTLMSSP signing/sealing system (error was: %s)\n",
               nt_errstr(status).c_str());

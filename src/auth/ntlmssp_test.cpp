@@ -4,6 +4,7 @@
 #include "auth/testing.h"
 #include "base/testing.h"
 #include "crypto/responses.h"
+#include "nsbridge/testing.h"
 
 namespace {
 
@@ -151,6 +152,28 @@ TEST_F(Ntlmssp, AServerBeginsWithoutATokenToo) {
     ASSERT_EQ(server.update({}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
     EXPECT_EQ(hex(token), hex(unhex("4e544c4d53535000 02000000 0000000030000000 02020000"
                                     "0123456789abcdef 0000000000000000 0000000030000000")));
+}
+
+TEST_F(Ntlmssp, TheBridgeAnswersWhenItKnowsThePassword) {
+    bridge_daemon daemon;
+    const DATA_BLOB question = challenge(0xE2898235, "Server", {});
+    const auto ask = [&](std::string_view domain) {
+        auto logon = client();
+        ntlmssp_set_domain(*logon, domain);
+        ntlmssp_want_feature(*logon, NTLMSSP_FEATURE_CCACHE);
+        DATA_BLOB token;
+        EXPECT_EQ(log_on(*logon, question, token), NT_STATUS_OK);
+        return std::pair(token, hex(logon->session_key.bytes()));
+    };
+    EXPECT_EQ(authenticate(ask("Domain").first).user, "User"); // it does not
+
+    daemon.answer(NSBR_CMD_CCACHE_NTLM_AUTH,
+                  {.fields = {{8, "0123456789abcdef"}, {24, bridge_number(5)}}, .extra = "token"});
+    const auto &[token, key] = ask("");
+    EXPECT_EQ(std::string(token.begin(), token.end()), "token");
+    EXPECT_EQ(key, hex(bytes_of("0123456789abcdef")));
+    EXPECT_EQ(daemon.log().back().text(284), "\\User");
+    EXPECT_EQ(hex(bytes_of(daemon.log().back().extra)), hex(question));
 }
 
 // ---- both sides
