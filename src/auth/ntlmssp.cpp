@@ -2,6 +2,7 @@
 
 #include "auth/msrpc.h"
 #include "auth/ntlmssp_exchange.h"
+#include "auth/ntlmssp_ndr.h"
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
@@ -80,30 +81,10 @@ void ntlmssp_store_response(NTLMSSP_STATE &state, std::span<const uint8_t> token
 
 void debug_ntlmssp_flags(uint32_t neg_flags) {
     DEBUG(3, "Got NTLMSSP neg_flags=0x%08x\n", neg_flags);
-#define FLAG(name)                                                                                 \
-    if (neg_flags & name)                                                                          \
-        DEBUG_MORE(4, "  " #name "\n");
-    FLAG(NTLMSSP_NEGOTIATE_UNICODE)
-    FLAG(NTLMSSP_NEGOTIATE_OEM)
-    FLAG(NTLMSSP_REQUEST_TARGET)
-    FLAG(NTLMSSP_NEGOTIATE_SIGN)
-    FLAG(NTLMSSP_NEGOTIATE_SEAL)
-    FLAG(NTLMSSP_NEGOTIATE_DATAGRAM)
-    FLAG(NTLMSSP_NEGOTIATE_LM_KEY)
-    FLAG(NTLMSSP_NEGOTIATE_NETWARE)
-    FLAG(NTLMSSP_NEGOTIATE_NTLM)
-    FLAG(NTLMSSP_NEGOTIATE_OEM_DOMAIN_SUPPLIED)
-    FLAG(NTLMSSP_NEGOTIATE_OEM_WORKSTATION_SUPPLIED)
-    FLAG(NTLMSSP_NEGOTIATE_THIS_IS_LOCAL_CALL)
-    FLAG(NTLMSSP_NEGOTIATE_ALWAYS_SIGN)
-    FLAG(NTLMSSP_REQUEST_NON_NT_SESSION_KEY)
-    FLAG(NTLMSSP_NEGOTIATE_NTLM2)
-    FLAG(NTLMSSP_NEGOTIATE_TARGET_INFO)
-    FLAG(NTLMSSP_NEGOTIATE_VERSION)
-    FLAG(NTLMSSP_NEGOTIATE_128)
-    FLAG(NTLMSSP_NEGOTIATE_KEY_EXCH)
-    FLAG(NTLMSSP_NEGOTIATE_56)
-#undef FLAG
+    const uint32_t shown = neg_flags & ~(NTLMSSP_TARGET_TYPE_DOMAIN | NTLMSSP_TARGET_TYPE_SERVER);
+    for (const auto &[flag, name] : ntlmssp_flag_names)
+        if (shown & flag)
+            DEBUG_MORE(4, "  %s\n", name);
 }
 
 void ntlmssp_apply_peer_flags(NTLMSSP_STATE &state, uint32_t peer_flags, bool allow_lm_key) {
@@ -158,6 +139,7 @@ static NTSTATUS ntlmssp_client_send_negotiate(NTLMSSP_STATE &state, DATA_BLOB &o
              .A(state.get_machine_name())
              .finish(out))
         return NT_STATUS_NO_MEMORY;
+    ntlmssp_log_message(NTLMSSP_CMD_NEGOTIATE, out);
     state.expected_command = NTLMSSP_CMD_CHALLENGE;
     return NT_STATUS_MORE_PROCESSING_REQUIRED;
 }
@@ -260,6 +242,7 @@ static NTSTATUS answer_by_password(NTLMSSP_STATE &state, std::span<const uint8_t
         dump_data(2, in);
         return NT_STATUS_INVALID_PARAMETER;
     }
+    ntlmssp_log_message(NTLMSSP_CMD_CHALLENGE, in);
     DEBUG(3, "Got challenge flags:\n");
     debug_ntlmssp_flags(server_flags);
     ntlmssp_apply_peer_flags(state, server_flags, lp_client_lanman_auth());
@@ -301,6 +284,7 @@ static NTSTATUS answer_by_password(NTLMSSP_STATE &state, std::span<const uint8_t
              .d(state.neg_flags)
              .finish(out))
         return NT_STATUS_NO_MEMORY;
+    ntlmssp_log_message(NTLMSSP_CMD_AUTH, out);
 
     state.session_key = std::move(answer.session_key);
     state.chal = std::move(challenge);

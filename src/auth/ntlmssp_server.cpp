@@ -1,5 +1,6 @@
 #include "auth/msrpc.h"
 #include "auth/ntlmssp_exchange.h"
+#include "auth/ntlmssp_ndr.h"
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "base/random.h"
@@ -43,13 +44,6 @@ std::shared_ptr<NTLMSSP_STATE> ntlmssp_server_start() {
 // What a client may learn about this machine; NTLMv2 builds its proof over it.
 static bool target_information(const NTLMSSP_STATE &state, const std::string &target,
                                DATA_BLOB &info) {
-    enum : uint16_t {
-        MsvAvEOL,
-        MsvAvNbComputerName,
-        MsvAvNbDomainName,
-        MsvAvDnsComputerName,
-        MsvAvDnsDomainName,
-    };
     return msrpc_gen()
         .a(MsvAvNbDomainName, target)
         .a(MsvAvNbComputerName, state.get_machine_name())
@@ -69,6 +63,7 @@ NTSTATUS ntlmssp_server_negotiate(NTLMSSP_STATE &state, std::span<const uint8_t>
             return NT_STATUS_INVALID_PARAMETER;
         }
         debug_ntlmssp_flags(client_flags);
+        ntlmssp_log_message(NTLMSSP_CMD_NEGOTIATE, in);
     }
     ntlmssp_apply_peer_flags(state, client_flags, lp_lanman_auth());
     const auto challenge = state.get_challenge();
@@ -99,6 +94,7 @@ NTSTATUS ntlmssp_server_negotiate(NTLMSSP_STATE &state, std::span<const uint8_t>
              .B(target_info)
              .finish(out))
         return NT_STATUS_NO_MEMORY;
+    ntlmssp_log_message(NTLMSSP_CMD_CHALLENGE, out);
     state.expected_command = NTLMSSP_CMD_AUTH;
     return NT_STATUS_MORE_PROCESSING_REQUIRED;
 }
@@ -173,6 +169,7 @@ NTSTATUS ntlmssp_server_auth(NTLMSSP_STATE &state, std::span<const uint8_t> in) 
     }
     if (client_flags)
         ntlmssp_apply_peer_flags(state, client_flags, lp_lanman_auth());
+    ntlmssp_log_message(NTLMSSP_CMD_AUTH, in);
     DEBUG(3, "Got user=[%s] domain=[%s] workstation=[%s] len1=%lu len2=%lu\n", state.user.c_str(),
           state.domain.c_str(), state.workstation.c_str(), (unsigned long)state.lm_resp.size(),
           (unsigned long)state.nt_resp.size());

@@ -1,8 +1,10 @@
 #include "auth/schannel_store.h"
+
 #include "base/debug.h"
 #include "base/frame.h"
 #include "config/loadparm.h"
 #include "text/charcnv.h"
+
 #include <fcntl.h>
 
 // ---- the file
