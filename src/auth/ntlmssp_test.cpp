@@ -1,4 +1,5 @@
 #include "auth/msrpc.h"
+#include "auth/ntlmssp_ndr.h"
 #include "auth/ntlmssp_sign.h"
 #include "auth/test_fixture.h"
 #include "auth/testing.h"
@@ -145,6 +146,93 @@ TEST_F(Ntlmssp, Ntlmv2NamesTheDomainInUpperCaseAndNeedsTargetInformation) {
     }
 }
 
+TEST_F(Ntlmssp, OldServersGetTextsInTheirCharset) {
+    DATA_BLOB token;
+    auto logon = client(nullptr);
+    ASSERT_EQ(log_on(*logon, challenge(NTLMSSP_NEGOTIATE_OEM, "SERVER", {}), token), NT_STATUS_OK);
+    std::string domain, user, machine;
+    DATA_BLOB lm_response, nt_response;
+    uint32_t command;
+    ASSERT_TRUE(msrpc_parse(token)
+                    .C("NTLMSSP")
+                    .d(command)
+                    .B(lm_response)
+                    .B(nt_response)
+                    .A(domain)
+                    .A(user)
+                    .A(machine));
+    EXPECT_EQ(domain + " " + user + " " + machine, "Domain User COMPUTER");
+    EXPECT_TRUE(lm_response.empty() && nt_response.empty()); // no password, no proof
+    EXPECT_EQ(hex(logon->session_key.bytes()), std::string(32, '0'));
+}
+
+TEST_F(Ntlmssp, OnlyTheMessageThatIsDueIsTaken) {
+    no_log quiet;
+    const DATA_BLOB question = challenge(0xE2898235, "Server", {});
+    auto logon = client();
+    DATA_BLOB token;
+    EXPECT_EQ(ntlmssp_update(*logon, question, token), NT_STATUS_INVALID_PARAMETER);
+    ASSERT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    for (size_t cut : {0, 7, 11, 12, 27, 31, 47}) {
+        EXPECT_EQ(ntlmssp_update(*logon, std::span(question).first(cut), token),
+                  NT_STATUS_INVALID_PARAMETER)
+            << cut;
+        EXPECT_TRUE(token.empty());
+    }
+    ntlmssp_store_response(*logon, question);
+    EXPECT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_OK);
+}
+
+TEST_F(Ntlmssp, AServerTellsItsNamesToWhoAsks) {
+    for (const auto &[role, name, type] :
+         {std::tuple(ROLE_STANDALONE, "COMPUTER", NTLMSSP_TARGET_TYPE_SERVER),
+          {ROLE_DOMAIN_MEMBER, "WORKGROUP", NTLMSSP_TARGET_TYPE_DOMAIN}}) {
+        test_logon server;
+        server.ntlmssp->server_role = role;
+        server.ntlmssp->challenge_may_change = [] { return false; };
+        DATA_BLOB token;
+        ASSERT_EQ(ntlmssp_update(*client(), {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+        ASSERT_EQ(server.update(token, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+        CHALLENGE_MESSAGE answer;
+        ASSERT_EQ(ntlmssp_pull_CHALLENGE_MESSAGE(token, answer), NT_STATUS_OK);
+        EXPECT_EQ(answer.TargetName.value, name);
+        EXPECT_TRUE(answer.NegotiateFlags & type);
+        EXPECT_FALSE(answer.NegotiateFlags & NTLMSSP_NEGOTIATE_NTLM2);
+        const auto &pairs = answer.TargetInfo.value.value().pair;
+        ASSERT_EQ(pairs.size(), 5u);
+        EXPECT_EQ(pairs[0].Value.text, name);
+        EXPECT_EQ(pairs[1].Value.text, "COMPUTER");
+        EXPECT_EQ(pairs[4].AvId, MsvAvEOL);
+    }
+}
+
+TEST_F(Ntlmssp, AKeyExchangeWithoutAKeyFails) {
+    no_log quiet;
+    test_logon server;
+    server.accounts[""];
+    DATA_BLOB token, cut;
+    auto logon = client(nullptr);
+    ntlmssp_set_username(*logon, "");
+    ASSERT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    ASSERT_EQ(server.update(token, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    ASSERT_EQ(ntlmssp_update(*logon, token, token), NT_STATUS_OK);
+    cut = token;
+    cut[52] = cut[54] = 15;
+    EXPECT_EQ(server.update(cut, cut), NT_STATUS_INVALID_PARAMETER);
+    EXPECT_TRUE(server.ntlmssp->session_key.empty());
+    EXPECT_EQ(server.update(token, token), NT_STATUS_OK);
+}
+
+TEST_F(Ntlmssp, WithoutACheckNobodyLogsOn) {
+    auto server = ntlmssp_server_start();
+    DATA_BLOB token;
+    auto logon = client();
+    ASSERT_EQ(ntlmssp_update(*logon, {}, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    ASSERT_EQ(ntlmssp_update(*server, token, token), NT_STATUS_MORE_PROCESSING_REQUIRED);
+    ASSERT_EQ(ntlmssp_update(*logon, token, token), NT_STATUS_OK);
+    EXPECT_EQ(ntlmssp_update(*server, token, token), NT_STATUS_ACCESS_DENIED);
+}
+
 TEST_F(Ntlmssp, AServerBeginsWithoutATokenToo) {
     test_logon server;
     server.ntlmssp->get_challenge = [] { return unhex<8>("0123456789abcdef"); };
@@ -185,6 +273,7 @@ struct way { // of a logon
     std::vector<const char *> parameters; // that are on
     uint32_t server_flags;                // that the server does without
     bool spnego;
+    uint32_t client_flags = 0; // that the client offers besides
 };
 void PrintTo(const way &w, std::ostream *out) { *out << w.name; }
 
@@ -204,6 +293,7 @@ struct BothSides : known_machine, testing::WithParamInterface<way> {
     void start(const char *password = "Password") {
         logon = client(password);
         ntlmssp_want_feature(*logon, NTLMSSP_FEATURE_SIGN | NTLMSSP_FEATURE_SEAL);
+        logon->neg_flags |= GetParam().client_flags;
     }
 
     NTSTATUS log_on() {
@@ -283,6 +373,17 @@ TEST_P(BothSides, ARefusalComesOutAsItIs) {
     }
 }
 
+TEST_P(BothSides, WhoNamesNobodyHasAKeyToo) {
+    server.accounts[""];
+    start(nullptr);
+    logon->neg_flags &= ~NTLMSSP_NEGOTIATE_LM_KEY; // there is no such key without a password
+    ntlmssp_set_username(*logon, "");
+    ASSERT_EQ(log_on(), NT_STATUS_OK);
+    EXPECT_TRUE(logon->nt_resp.empty());
+    EXPECT_EQ(logon->session_key, server.ntlmssp->session_key);
+    EXPECT_EQ(pass(*logon, *server.ntlmssp), NT_STATUS_OK);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , BothSides,
     testing::Values(way{"Ntlm2", {}, 0, false}, way{"Ntlm2InSpnego", {}, 0, true},
@@ -293,5 +394,10 @@ INSTANTIATE_TEST_SUITE_P(
                         {},
                         NTLMSSP_NEGOTIATE_NTLM2 | NTLMSSP_NEGOTIATE_KEY_EXCH,
                         true},
-                    way{"FortyBits", {}, NTLMSSP_NEGOTIATE_128 | NTLMSSP_NEGOTIATE_56, false}),
+                    way{"FortyBits", {}, NTLMSSP_NEGOTIATE_128 | NTLMSSP_NEGOTIATE_56, false},
+                    way{"LmKey",
+                        {"client lanman auth", "lanman auth"},
+                        NTLMSSP_NEGOTIATE_NTLM2,
+                        false,
+                        NTLMSSP_NEGOTIATE_LM_KEY}),
     [](const auto &info) { return info.param.name; });
