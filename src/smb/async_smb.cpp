@@ -37,6 +37,7 @@ static void disconnect(cli_state *cli) {
         return;
     shutdown(cli->fd.get(), SHUT_RDWR);
     cli->closing = std::move(cli->fd);
+    cli->incoming = {};
     watch(cli);
     if (cli->exchanges.empty())
         cli->closing.reset();

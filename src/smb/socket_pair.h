@@ -22,12 +22,15 @@ class smb_socket_pair : public testing::Test {
     ~smb_socket_pair() override { cli_shutdown(cli); }
 
     void connect() { // a new record; who needs it has released the old one
+        cli = cli_initialise_ex(0);
+        cli->timeout = 2000;
+        connect_again();
+    }
+    void connect_again() {
         int fd[2];
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fd), 0);
-        cli = cli_initialise_ex(0);
         cli->fd.reset(fd[0]);
         server.reset(fd[1]);
-        cli->timeout = 2000;
     }
 
     static DATA_BLOB packet(const told &reply) {

@@ -114,6 +114,7 @@ NTSTATUS smb_open_packet(cli_state *cli, DATA_BLOB &packet) {
 
 static bool hang_up(cli_state *cli, cli_rw_error error) {
     cli->fd.reset();
+    cli->incoming = {}; // another socket begins with a new packet
     cli->rw_error = error;
     return false;
 }

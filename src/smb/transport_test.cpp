@@ -54,6 +54,18 @@ TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
     EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
 
+TEST_F(Transport, AnotherSocketBeginsWithANewPacket) {
+    for (const bool blocking : {true, false}) {
+        say(DATA_BLOB{0, 0, 0});
+        shutdown(server.get(), SHUT_WR);
+        EXPECT_FALSE(blocking ? cli_call(cli, {.command = SMBecho})
+                              : cli_echo(cli, 1, {}) == NT_STATUS_OK);
+        connect_again();
+        say({cli->mid, SMBecho});
+        EXPECT_TRUE(cli_call(cli, {.command = SMBecho}));
+    }
+}
+
 TEST_F(Transport, FailuresNeverReadAsSuccess) {
     EXPECT_EQ(cli_failure(cli), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(cli_failure(cli, NT_STATUS_OK), NT_STATUS_UNSUCCESSFUL);
