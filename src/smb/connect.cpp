@@ -1,10 +1,5 @@
 #include "smb/connect.h"
 
-#include <algorithm>
-#include <cerrno>
-#include <cstdlib>
-#include <cstring>
-
 #include "base/debug.h"
 #include "base/dos_date.h"
 #include "config/loadparm.h"
@@ -14,7 +9,17 @@
 #include "evhub/util_sock.h"
 #include "names/resolve.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
 // ---- the connection
+
+static void hang_up(cli_state *cli) {
+    cli->fd.reset();
+    cli->incoming = {}; // half an answer, maybe
+}
 
 // Tries both ports, the session's a little later. direct_port wins when both answer.
 static NTSTATUS cli_open_port_race(cli_state *cli, const sockaddr_storage &address) {
@@ -69,7 +74,7 @@ static NTSTATUS open_connection(cli_state *cli, const sockaddr_storage &address)
 }
 
 NTSTATUS cli_connect(cli_state *cli, const std::string &host, sockaddr_storage *address) {
-    cli->fd.reset(); // of a server that refused the session
+    hang_up(cli); // on a server that refused the session
     cli->dest_host = host.empty() ? "*SMBSERVER" : host.substr(0, 255);
     int name_type = NBT_NAME_SERVER;
     if (const size_t mark = cli->dest_host.find('#'); mark != std::string::npos) {
@@ -130,7 +135,7 @@ static bool request_session(cli_state *cli, int retargets) {
         in_addr ip;
         memcpy(&ip, to.data(), 4);
         cli->dest_addr = in_addr_to_sockaddr_storage(ip);
-        cli->fd.reset();
+        hang_up(cli);
         int fd = -1;
         const NTSTATUS status = open_socket_out(cli->dest_addr, get_be16(&to[4]), 30000, fd);
         if (status != NT_STATUS_OK) {

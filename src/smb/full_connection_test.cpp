@@ -1,0 +1,77 @@
+#include "base/testing.h"
+#include "evhub/util_addr.h"
+#include "smb/fake_client.h"
+#include "smb/full_connection.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// The server on a port of this machine, once for each connection.
+struct server_on_port {
+    uint16_t port = 0;
+    sockaddr_storage address{};
+    test_server server;
+
+    explicit server_on_port(const fake_profile &profile)
+        : server(
+              [profile](int fd, std::string &note) {
+                  fake_smb smb(profile);
+                  smb.log = [&](const std::string &line) { note += line + "\n"; };
+                  smb.serve(fd);
+              },
+              port) {
+        EXPECT_TRUE(interpret_string_addr(address, "127.0.0.1", AI_NUMERICHOST));
+    }
+    cli_target target(unsigned flags = 0) const {
+        return {.host = "127.0.0.1", .address = &address, .port = port, .flags = flags};
+    }
+};
+
+const fake_profile games{.users = {{"games", {"OldPass1"}}}};
+
+} // namespace
+
+TEST(FullConnection, IsLoggedOnAndAttached) {
+    server_on_port server(games);
+    cli_state *cli = nullptr;
+    const secret password("OldPass1");
+    ASSERT_EQ(cli_full_connection(cli, server.target(), "IPC$", "IPC", "games", "HOME", &password),
+              NT_STATUS_OK);
+    EXPECT_EQ(cli->user_name + "/" + cli->domain + "/" + cli->device, "games/HOME/IPC");
+    EXPECT_TRUE(cli->password && *cli->password == password);
+    cli_shutdown(cli);
+    EXPECT_EQ(server.server.finish(), "logon games NT_STATUS_OK\n");
+}
+
+TEST(FullConnection, MayFallBackToNobody) {
+    const no_log quiet;
+    const secret password("wrong");
+    for (const unsigned flags : {0u, unsigned(CLI_CONN_ANON_FALLBACK)}) {
+        server_on_port server(games);
+        cli_state *cli = nullptr;
+        const NTSTATUS status =
+            cli_full_connection(cli, server.target(flags), "", "", "games", "", &password);
+        EXPECT_EQ(status, flags ? NT_STATUS_OK : NT_STATUS_LOGON_FAILURE);
+        EXPECT_EQ(cli != nullptr, flags != 0);
+        cli_shutdown(cli);
+        EXPECT_EQ(server.server.finish(), std::string("logon games NT_STATUS_LOGON_FAILURE\n") +
+                                              (flags ? "logon - NT_STATUS_OK\n" : ""));
+    }
+}
+
+TEST(FullConnection, ARefusedNameIsTriedAgainAsAnyServer) {
+    const no_log quiet;
+    fake_profile deaf = games;
+    deaf.session_answer = {0x83, 0, 0, 1, 0x82};
+    for (const std::string host : {"BOX", "127.0.0.1"}) {
+        server_on_port server(deaf);
+        cli_state *cli = cli_initialise();
+        cli->port = server.port;
+        ASSERT_EQ(cli_connect(cli, host, &server.address), NT_STATUS_OK);
+        EXPECT_FALSE(attempt_netbios_session_request(cli, "CLIENT", host, &server.address));
+        EXPECT_EQ(cli->port, host == "BOX" ? 0 : server.port); // a new record, for the usual ports
+        EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
+        cli_shutdown(cli);
+    }
+}
