@@ -17,6 +17,7 @@
 #include "dbwrap/dbwrap.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
+#include "names/cldap.h"
 #include "names/dc_list.h"
 #include "names/nmb_name.h"
 #include "names/nmb_socket.h"
@@ -85,15 +86,21 @@ static int dcs(const words &args) {
     return print(status, list);
 }
 
+static int ping(const words &args) {
+    NETLOGON_SAM_LOGON_RESPONSE_EX reply;
+    if (!ads_cldap_netlogon_5(args[0], args[1], reply, ldap_port))
+        return fail("false");
+    printf("%s", ndr_print_struct_string("reply", reply).c_str());
+    return 0;
+}
+
 struct command {
     size_t least; // arguments
     int (*run)(const words &);
 };
 static const std::map<std::string, command> commands = {
-    {"resolve", {1, resolve}},
-    {"lookup", {3, lookup}},
-    {"status", {4, status}},
-    {"dcs", {1, dcs}},
+    {"resolve", {1, resolve}}, {"lookup", {3, lookup}}, {"status", {4, status}},
+    {"dcs", {1, dcs}},         {"ping", {2, ping}},
 };
 
 static const std::map<std::string, std::function<void(const char *)>> settings = {

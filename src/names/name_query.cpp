@@ -181,7 +181,8 @@ std::vector<sockaddr_storage> name_query(int fd, const std::string &name, int na
 }
 
 // The first byte says how many names there are; behind them stands the address of the network card.
-static std::vector<node_status> parse_node_status(const DATA_BLOB &data, node_status_extra *extra) {
+std::vector<node_status> parse_node_status(std::span<const uint8_t> data,
+                                           node_status_extra *extra) {
     constexpr size_t entry_size = 18;
     std::vector<node_status> names;
     size_t place = 1;

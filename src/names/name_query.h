@@ -36,6 +36,8 @@ struct node_status_extra {
 std::vector<node_status> node_status_query(int fd, const nmb_name &name, const sockaddr_storage &to,
                                            node_status_extra *extra = nullptr);
 
+std::vector<node_status> parse_node_status(std::span<const uint8_t> data, node_status_extra *extra);
+
 // ---- what is near
 
 int matching_len_bits(std::span<const uint8_t> a, std::span<const uint8_t> b);

@@ -226,7 +226,7 @@ static DATA_BLOB build_nmb(const nmb_packet &nmb) {
         for (const nmb_record &record : *records)
             add_record(out, record, nmb_name_wire(record.rr_name));
     // Registrations and their like add a record for the name in the question.
-    const bool about_question = !nmb.response && nmb.additional.size() == 1 &&
+    const bool about_question = !nmb.response && nmb.qdcount && nmb.additional.size() == 1 &&
                                 std::ranges::count(std::array{5, 6, 8, 9, 15}, nmb.opcode);
     for (const nmb_record &record : nmb.additional)
         add_record(out, record,
