@@ -317,17 +317,29 @@ TEST_F(AccountsInMemory, AnyWriteMayFail) {
     }
 }
 
+// Not even under two configurations that share nothing but the accounts.
 TEST_F(Accounts, NoChangeUndoesAnother) {
-    ASSERT_EQ(run("-s -a games"), 0);
-    for (int round = 0; round < 5; round++) {
-        ASSERT_EQ(run("-s -e games"), 0);
-        ASSERT_EQ(run("-s games"), 0);
-        const pid_t first = start("-d games", "1"), second = start("-n games", "2");
-        EXPECT_EQ(wait_for(first), 0);
-        EXPECT_EQ(wait_for(second), 0);
-        hmem_frame frame;
-        EXPECT_EQ(read(frame, "games")->acct_ctrl, ACB_NORMAL | ACB_DISABLED | ACB_PWNOTREQ);
+    mkdir((T + "/lock2").c_str(), 0755);
+    for (const std::string name : {"kvssam", "credtable"}) {
+        const std::string backend = name + ":" + T + "/private/" + name;
+        const std::string accounts = "  passdb backend = " + backend + "\n";
+        lp_do_parameter(-1, "passdb backend", backend);
+        configure(accounts + "  lock directory = " + T + "/lock2\n");
+        std::filesystem::rename(T + "/lan.conf", T + "/other.conf");
+        configure(accounts);
+        ASSERT_EQ(run("-s -a games"), 0);
+        for (int round = 0; round < 10; round++) {
+            ASSERT_EQ(run("-s -e games"), 0);
+            ASSERT_EQ(run("-s games"), 0);
+            const pid_t first = start("-d games", "1"),
+                        second = start("-c " + T + "/other.conf -n games", "2");
+            EXPECT_EQ(wait_for(first), 0);
+            EXPECT_EQ(wait_for(second), 0);
+            hmem_frame frame;
+            ASSERT_EQ(read(frame, "games")->acct_ctrl, ACB_NORMAL | ACB_DISABLED | ACB_PWNOTREQ);
+        }
     }
+    lp_do_parameter(-1, "passdb backend", "kvssam");
 }
 
 TEST_F(Accounts, AStrangersOldGroupFileIsIgnored) {

@@ -1,11 +1,27 @@
 #include "base/signals.h"
 
 #include <cerrno>
+#include <sys/time.h>
 #include <sys/wait.h>
 
 volatile sig_atomic_t alarm_flag = 0;
 
 void alarm_handler(int) { alarm_flag = 1; }
+
+static void set_timer(const itimerval &timer) { setitimer(ITIMER_REAL, &timer, nullptr); }
+
+time_limit::time_limit(unsigned seconds) : before(CatchSignal(SIGALRM, alarm_handler)) {
+    alarm_flag = 0;
+    // Again and again: an alarm just before the wait begins would be lost.
+    set_timer({{0, 100000}, {time_t(seconds), 0}});
+}
+
+time_limit::~time_limit() {
+    const int error = errno;
+    set_timer({});
+    CatchSignal(SIGALRM, before);
+    errno = error;
+}
 
 signal_handler CatchSignal(int signum, signal_handler handler) {
     struct sigaction now = {}, before = {};

@@ -15,3 +15,14 @@ int BlockSignals(bool block, int signum);
 // The flag and the handler of waits with a time limit.
 extern volatile sig_atomic_t alarm_flag;
 void alarm_handler(int signum);
+
+// Ends waits for locks after so many seconds, as long as it lives. It sets alarm_flag then.
+class time_limit {
+  public:
+    explicit time_limit(unsigned seconds);
+    time_limit(const time_limit &) = delete;
+    ~time_limit(); // errno survives
+
+  private:
+    signal_handler before;
+};

@@ -16,6 +16,10 @@ bool socket_exist(const std::string &path);
 time_t file_modtime(const std::string &path); // 0 when there is none
 std::string tmpdir();
 
+// Flushes the directory that holds a file, so that a new name in it survives a power failure. Not
+// every user may open it, and not every file system can flush one: that counts as done.
+bool flush_directory_of(const std::string &path);
+
 // The directory exists, belongs to the owner and has exactly this mode; made when it is missing.
 bool directory_create_or_exist(const std::string &path, uid_t owner, mode_t mode);
 std::optional<std::string> readdirname(DIR *directory);

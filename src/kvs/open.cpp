@@ -1,6 +1,6 @@
 // Opening and closing, and what a handle says about itself.
 #include "base/state_file.h"
-#include "base/system.h"
+#include "base/sysfile.h"
 #include "kvs/engine.h"
 
 #include <cerrno>
@@ -40,15 +40,6 @@ kvs_context::~kvs_context() {
 
 // --- the header ---
 
-// The entry of a new file must survive as well. Not every user may open the directory, and not
-// every file system can flush one.
-static bool flush_directory(const std::string &name) {
-    const size_t slash = name.rfind('/');
-    const std::string path = slash == std::string::npos ? "." : name.substr(0, slash + 1);
-    const unique_fd directory(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    return !directory || fsync(directory.get()) == 0 || errno == EINVAL;
-}
-
 static header new_header(const kvs_storage &file, uint32_t hash_size) {
     header head{};
     memcpy(head.magic, magic_text, sizeof(head.magic));
@@ -77,7 +68,7 @@ static void kvs_new_database(kvs_context &kvs, uint32_t hash_size) {
     if (!lasting)
         return;
     file.flush();
-    if (!kvs.name.empty() && !flush_directory(kvs.name)) {
+    if (!kvs.name.empty() && !flush_directory_of(kvs.name)) {
         const int why = errno;
         file.cut(0); // or the next one to open it would take it for whole
         fail_open(why);

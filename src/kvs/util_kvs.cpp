@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <sys/time.h>
 #include <vector>
 
 // --- data ---
@@ -111,18 +110,15 @@ int kvs_read_unlock_bystring(kvs_context *kvs, const char *keystr) {
 
 static int kvs_chainlock_with_timeout_internal(kvs_context *kvs, KVS_DATA key, unsigned seconds,
                                                int (*lock)(kvs_context *, KVS_DATA)) {
-    alarm_flag = 0;
     if (seconds == 0)
         return lock(kvs, key);
-    CatchSignal(SIGALRM, alarm_handler);
-    kvs_setalarm_sigptr(kvs, &alarm_flag);
-    // Again and again: an alarm just before the wait begins would be lost.
-    const itimerval limit{{0, 100000}, {time_t(seconds), 0}}, none{};
-    setitimer(ITIMER_REAL, &limit, nullptr);
-    const int result = lock(kvs, key);
-    setitimer(ITIMER_REAL, &none, nullptr);
-    kvs_setalarm_sigptr(kvs, nullptr);
-    CatchSignal(SIGALRM, SIG_IGN);
+    int result;
+    {
+        const time_limit limit(seconds);
+        kvs_setalarm_sigptr(kvs, &alarm_flag);
+        result = lock(kvs, key);
+        kvs_setalarm_sigptr(kvs, nullptr);
+    }
     if (alarm_flag && result != 0)
         DEBUG(
             0, "kvs_chainlock_with_timeout_internal: alarm (%u) timed out for key %.*s in kvs %s\n",

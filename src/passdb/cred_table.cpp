@@ -89,6 +89,7 @@ std::optional<cred_table> parse_credtable_line(std::string_view line, std::strin
 
     cred_table entry;
     entry.name = *name;
+    entry.line = secret(line);
     const std::string uid(line.substr(name->size() + 1, *hashes - name->size() - 2));
     entry.uid = uint32_t(strtoull(uid.c_str(), nullptr, 10));
 

@@ -20,6 +20,7 @@ struct cred_table {
     secret lm_hash, nt_hash; // 16 bytes, or none
     uint16_t acct_ctrl = ACB_NORMAL;
     time_t pass_last_set_time = 0;
+    secret line; // from which it was read
 };
 
 // What is read of a line, its newline included.

@@ -206,13 +206,28 @@ TEST_F(Credtable, ChangesAnAccountInItsPlace) {
     EXPECT_EQ(content(), before + line("tux", 1000, "[DU         ]:LCT-00000000:") + after);
     EXPECT_EQ(pdb_update_sam_account(make_account("other", 1)), NT_STATUS_UNSUCCESSFUL);
 
-    write("tux:1000:" + NONE + ":" + NONE + ":\n"); // no room for the flag
+    const std::string old = "tux:1000:" + NONE + ":" + NONE + ":\n"; // no room for the flag
+    write(old);
+    EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_RETRY); // nor is it the line that was read
+    ASSERT_TRUE(pdb_getsampwnam(tux, "tux"));
+    pdb_set_acct_ctrl(tux, ACB_NORMAL | ACB_DISABLED, SAMU_VALUE_CHANGED);
     EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
-    EXPECT_EQ(content(), "tux:1000:" + NONE + ":" + NONE + ":\n");
+    EXPECT_EQ(content(), old);
 
     unlink(path.c_str());
     EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(content(), "none"); // a change makes no file
+}
+
+// One wrong word in the configuration, and this backend works on the file of the other.
+TEST_F(Credtable, AFileThatHoldsNoLinesStaysAsItIs) {
+    const std::string database = std::string("KVS file\n\0\0", 11) + line("tux", 1000);
+    write(database);
+    const no_log quiet;
+    EXPECT_FALSE(NT_STATUS_IS_OK(pdb_add_sam_account(make_account("root", 0))));
+    EXPECT_FALSE(NT_STATUS_IS_OK(pdb_update_sam_account(make_account("tux", 1000))));
+    EXPECT_FALSE(NT_STATUS_IS_OK(pdb_delete_sam_account(make_account("tux", 1000))));
+    EXPECT_EQ(content(), database);
 }
 
 TEST_F(Credtable, AWriteThatEndsEarlyLeavesTheOldPassword) {

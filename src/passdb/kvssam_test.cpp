@@ -88,6 +88,20 @@ TEST_F(Kvssam, ANewRidReplacesTheOldRecord) {
     EXPECT_FALSE(NT_STATUS_IS_OK(pdb_delete_sam_account(make_account("tux", 1005))));
 }
 
+TEST_F(Kvssam, AChangeMadeMeanwhileIsNotWrittenAway) {
+    ASSERT_EQ(pdb_add_sam_account(make_account("tux", 1000)), NT_STATUS_OK);
+    samu *first = samu_new(frame), *second = samu_new(frame);
+    ASSERT_TRUE(pdb_getsampwnam(first, "tux") && pdb_getsampwnam(second, "TUX"));
+    pdb_set_acct_ctrl(first, ACB_NORMAL | ACB_DISABLED, SAMU_VALUE_CHANGED);
+    EXPECT_EQ(pdb_update_sam_account(first), NT_STATUS_OK);
+    pdb_set_logon_count(first, 1, SAMU_VALUE_CHANGED);
+    EXPECT_EQ(pdb_update_sam_account(first), NT_STATUS_OK); // its own change is no other's
+    EXPECT_EQ(pdb_update_sam_account(second), NT_STATUS_RETRY);
+    ASSERT_TRUE(pdb_getsampwnam(second, "tux"));
+    EXPECT_EQ(second->acct_ctrl, ACB_NORMAL | ACB_DISABLED);
+    EXPECT_EQ(pdb_update_sam_account(second), NT_STATUS_OK);
+}
+
 TEST_F(Kvssam, RenamesTogetherWithTheScript) {
     samu *tux = make_account("tux", 1000);
     ASSERT_EQ(pdb_add_sam_account(tux), NT_STATUS_OK);

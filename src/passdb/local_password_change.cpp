@@ -63,16 +63,21 @@ static outcome delete_account(samu *sam) {
 
 static outcome change_account(const std::string &user_name, uint32_t flags,
                               const secret *new_passwd) {
-    // The record is written whole: two commands on one account must not undo each other's change.
-    // Without a mutex the change goes on; it is no worse then than a single command.
+    // Commands that scripts start at once take turns. Nothing depends on it: the record is written
+    // whole, and when another command was faster, the change is made again on what that one wrote.
     hmem_frame frame;
     grab_named_mutex(frame, "account_change/" + strlower_hmem(user_name), 600);
-    samu *sam = samu_new(frame);
-    if (!pdb_getsampwnam(sam, user_name))
-        return no_account(flags);
-    if (const char *failure = change_record(sam, flags, new_passwd))
-        return {NT_STATUS_UNSUCCESSFUL, failure};
-    if (const NTSTATUS status = pdb_update_sam_account(sam); !NT_STATUS_IS_OK(status))
+    NTSTATUS status = NT_STATUS_RETRY;
+    for (int attempt = 0; status == NT_STATUS_RETRY && attempt < 100; attempt++) {
+        hmem_frame frame;
+        samu *sam = samu_new(frame);
+        if (!pdb_getsampwnam(sam, user_name))
+            return no_account(flags);
+        if (const char *failure = change_record(sam, flags, new_passwd))
+            return {NT_STATUS_UNSUCCESSFUL, failure};
+        status = pdb_update_sam_account(sam);
+    }
+    if (!NT_STATUS_IS_OK(status))
         return {status, "Failed to modify entry for user %s.\n"};
     // Of both flags it is enabling that holds.
     return {NT_STATUS_OK, flags & PWFLAG_ADD_USER       ? "Added user %s.\n"

@@ -18,26 +18,18 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <fcntl.h>
-#include <sys/time.h>
 
 namespace {
 
 // ---- the lock: the first byte of the file, shared by readers
 
 bool do_file_lock(int fd, int type) {
-    alarm_flag = 0;
-    const signal_handler before = CatchSignal(SIGALRM, alarm_handler);
-    // Again and again: an alarm just before the wait begins would be lost.
-    const itimerval limit{{0, 100000}, {5, 0}}, none{};
-    setitimer(ITIMER_REAL, &limit, nullptr);
-    const bool locked = fcntl_lock(fd, F_SETLKW, 0, 1, type);
-    const int error = errno;
-    setitimer(ITIMER_REAL, &none, nullptr);
-    CatchSignal(SIGALRM, before);
-    errno = error;
+    const bool locked = [&] {
+        const time_limit limit(5);
+        return fcntl_lock(fd, F_SETLKW, 0, 1, type);
+    }();
     if (!locked && alarm_flag)
         PASSDB_LOG(0, "do_file_lock: failed to %s file.\n", type == F_UNLCK ? "unlock" : "lock");
     return locked;
@@ -152,10 +144,16 @@ std::optional<password_file> startsmbfilepwent(const std::string &path, access m
             if (there.st_ino != here.st_ino || there.st_dev != here.st_dev)
                 continue;
         }
-        if (fchmod(file.fd.get(), 0600) != 0)
-            return failed("failed to set 0600 permissions on password file %s. Error was %s\n.");
         if (!load(file))
             return failed("unable to read file %s. Error was %s\n");
+        // Such as a database of the other backend, after a wrong word in the configuration: to it
+        // lines would be added, and a deletion would leave nothing else of it.
+        if (file.text.text().find('\0') != std::string_view::npos) {
+            errno = EINVAL;
+            return failed("file %s holds no lines of text, it stays as it is. Error was %s\n");
+        }
+        if (fchmod(file.fd.get(), 0600) != 0)
+            return failed("failed to set 0600 permissions on password file %s. Error was %s\n.");
         if (mode == access::read)
             endsmbfilepwent(file);
         return file;
@@ -224,6 +222,7 @@ bool build_smb_pass(cred_table &entry, const samu *user) {
     entry.nt_hash = user->nt_pw;
     entry.acct_ctrl = uint16_t(user->acct_ctrl);
     entry.pass_last_set_time = user->pass_last_set_time;
+    entry.line = user->stored;
     return true;
 }
 
@@ -238,6 +237,7 @@ bool build_sam_account(samu *user, const cred_table &entry) {
         return false;
     }
     const time_t time = entry.pass_last_set_time;
+    user->stored = entry.line;
     return NT_STATUS_IS_OK(samu_set_unix(user, unix_user)) &&
            pdb_set_nt_passwd(user, entry.nt_hash.bytes(), SAMU_VALUE_SET) &&
            pdb_set_lanman_passwd(user, entry.lm_hash.bytes(), SAMU_VALUE_SET) &&
@@ -264,7 +264,7 @@ struct credtable_methods final : pdb_methods {
   private:
     template <class Match> NTSTATUS find(const char *operation, samu *user, Match match);
     NTSTATUS add_smbfilepwd_entry(samu *user);
-    bool mod_smbfilepwd_entry(const cred_table &entry);
+    NTSTATUS mod_smbfilepwd_entry(cred_table &entry);
     bool write_change(const password_file &file, size_t offset, const secret &text);
     NTSTATUS del_smbfilepwd_entry(samu *user);
 };
@@ -322,21 +322,22 @@ bool credtable_methods::write_change(const password_file &file, size_t offset, c
         return false;
     }
     const ssize_t written = sys_pwrite(file.fd.get(), text.c_str(), text.size(), off_t(offset));
-    if (written == ssize_t(text.size()))
+    if (written == ssize_t(text.size()) && fsync(file.fd.get()) == 0)
         return true;
     PASSDB_LOG(0, "mod_smbfilepwd_entry: write failed in passwd file %s\n", path.c_str());
-    // Half a new hash would be nobody's password.
+    // Half a new hash would be nobody's password, and one that is not on the disk may vanish.
     if (written > 0 &&
         sys_pwrite(file.fd.get(), now.c_str() + 1, size_t(written), off_t(offset)) != written)
         PASSDB_LOG(0, "mod_smbfilepwd_entry: ERROR the old entry could not be put back\n");
     return false;
 }
 
-bool credtable_methods::mod_smbfilepwd_entry(const cred_table &entry) {
+// Where the line is not the one from which the entry was read, NT_STATUS_RETRY.
+NTSTATUS credtable_methods::mod_smbfilepwd_entry(cred_table &entry) {
     auto file = startsmbfilepwent(path, access::change);
     if (!file) {
         PASSDB_LOG(0, "mod_smbfilepwd_entry: unable to open file %s\n", path.c_str());
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     }
     for (;;) {
         const auto line = next_line(*file, "mod_smbfilepwd_entry");
@@ -345,7 +346,7 @@ bool credtable_methods::mod_smbfilepwd_entry(const cred_table &entry) {
                        "Cannot update entry for user %s, as they don't exist in the credtable "
                        "file!\n",
                        entry.name.c_str());
-            return false;
+            return NT_STATUS_UNSUCCESSFUL;
         }
         const auto name = credtable_line_name(line);
         if (!name)
@@ -354,14 +355,20 @@ bool credtable_methods::mod_smbfilepwd_entry(const cred_table &entry) {
             continue;
 
         PASSDB_LOG(6, "mod_smbfilepwd_entry: entry exists for user %s\n", entry.name.c_str());
+        if (!entry.line.empty() && entry.line.text() != line)
+            return NT_STATUS_RETRY;
         std::string problem;
         const auto change = change_credtable_line(line, entry, problem);
         if (!change) {
             PASSDB_LOG(0, "mod_smbfilepwd_entry: %s", problem.c_str());
-            return false;
+            return NT_STATUS_UNSUCCESSFUL;
         }
         const size_t start = size_t(line.data() - file->text.c_str());
-        return write_change(*file, start + change->offset, change->text);
+        if (!write_change(*file, start + change->offset, change->text))
+            return NT_STATUS_UNSUCCESSFUL;
+        entry.line = join_secrets({line.substr(0, change->offset), change->text.text(),
+                                   line.substr(change->offset + change->text.size())});
+        return NT_STATUS_OK;
     }
 }
 
@@ -371,11 +378,12 @@ NTSTATUS credtable_methods::update_sam_account(samu *user) {
         PASSDB_LOG(0, "credtable_update_sam_account: build_smb_pass failed!\n");
         return NT_STATUS_UNSUCCESSFUL;
     }
-    if (!mod_smbfilepwd_entry(entry)) {
+    const NTSTATUS status = mod_smbfilepwd_entry(entry);
+    if (NT_STATUS_IS_OK(status))
+        user->stored = entry.line;
+    else if (status != NT_STATUS_RETRY)
         PASSDB_LOG(0, "credtable_update_sam_account: mod_smbfilepwd_entry failed!\n");
-        return NT_STATUS_UNSUCCESSFUL;
-    }
-    return NT_STATUS_OK;
+    return status;
 }
 
 // ---- adding and deleting lines
@@ -413,7 +421,8 @@ NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
     const auto end = off_t(file->text.size());
     errno = ENOSPC; // what a write that ends early doesn't say
     const ssize_t written = sys_pwrite(file->fd.get(), line.c_str(), line.size(), end);
-    if (written == ssize_t(line.size()))
+    if (written == ssize_t(line.size()) && fsync(file->fd.get()) == 0 &&
+        (end != 0 || flush_directory_of(path))) // the file may be new
         return NT_STATUS_OK;
     const int error = errno;
     PASSDB_LOG(0,
@@ -478,6 +487,11 @@ NTSTATUS credtable_methods::del_smbfilepwd_entry(samu *user) {
         PASSDB_LOG(0, "del_smbfilepwd_entry: Failed to rename file %s. Error was %s\n",
                    copy_path.c_str(), strerror(errno));
         return failed();
+    }
+    if (!flush_directory_of(path)) {
+        PASSDB_LOG(0, "del_smbfilepwd_entry: Failed to flush the directory of %s. Error was %s\n",
+                   path.c_str(), strerror(errno));
+        return NT_STATUS_UNSUCCESSFUL;
     }
     return NT_STATUS_OK;
 }

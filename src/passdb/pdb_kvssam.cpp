@@ -31,12 +31,8 @@ struct kvssam_methods final : pdb_methods {
 
     NTSTATUS getsampwnam(samu *user, const std::string &name) override;
     NTSTATUS getsampwsid(samu *user, const dom_sid &sid) override;
-    NTSTATUS add_sam_account(samu *user) override {
-        return update(user, KVS_INSERT) ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
-    }
-    NTSTATUS update_sam_account(samu *user) override {
-        return update(user, KVS_MODIFY) ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
-    }
+    NTSTATUS add_sam_account(samu *user) override { return update(user, KVS_INSERT); }
+    NTSTATUS update_sam_account(samu *user) override { return update(user, KVS_MODIFY); }
     NTSTATUS delete_sam_account(samu *user) override;
     NTSTATUS rename_sam_account(samu *user, const std::string &new_name) override;
     bool search_users(pdb_search *search, uint32_t acct_ctrl) override;
@@ -47,7 +43,8 @@ struct kvssam_methods final : pdb_methods {
     NTSTATUS read_account(samu *user, const std::string &name);
     bool open(const char *operation); // the name that the log has for it
     NTSTATUS getsampwrid(samu *user, uint32_t rid);
-    bool update(samu *user, int mode);
+    NTSTATUS update(samu *user, int mode);
+    bool was_changed(const samu *user);
     bool update_samacct_only(samu *user, const secret &packed, int mode);
     bool update_ridrec_only(samu *user, int mode);
     bool replace_rid_record(samu *user, uint32_t old_rid);
@@ -110,6 +107,7 @@ NTSTATUS kvssam_methods::read_account(samu *user, const std::string &name) {
         PASSDB_LOG(0, "pdb_getsampwent: Bad struct samu entry returned from KVS!\n");
         return NT_STATUS_NO_MEMORY;
     }
+    user->stored = std::move(packed);
     return NT_STATUS_OK;
 }
 
@@ -179,39 +177,54 @@ uint32_t kvssam_methods::stored_rid(const std::string &name) {
     return rid;
 }
 
-bool kvssam_methods::update(samu *user, int mode) {
+// Has the record changed since this account was read?
+bool kvssam_methods::was_changed(const samu *user) {
+    if (user->stored.empty())
+        return false;
+    bool changed = false;
+    db->parse_record(string_term_kvs_data(user_key(user->username)), [&](KVS_DATA, KVS_DATA now) {
+        changed = !equal_in_constant_time(now.bytes(), user->stored.bytes());
+        return 0;
+    });
+    return changed;
+}
+
+NTSTATUS kvssam_methods::update(samu *user, int mode) {
     const uint32_t rid = pdb_get_user_rid(user);
     if (rid == 0) {
         PASSDB_LOG(0, "kvs_update_sam: struct samu (%s) with no RID!\n", user->username.c_str());
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     }
     if (!open("kvssam_getsampwnam"))
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     // Packing opens and locks other databases: not inside the transaction.
     const secret packed = init_buffer_from_samu(user);
 
     db_transaction transaction(*db, cancel_panic);
     if (!transaction.started()) {
         PASSDB_LOG(0, "Could not start transaction\n");
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     }
+    if (mode == KVS_MODIFY && was_changed(user))
+        return NT_STATUS_RETRY;
     const uint32_t old_rid = mode == KVS_MODIFY ? stored_rid(user->username) : rid;
     if (old_rid == 0 || !update_samacct_only(user, packed, mode))
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     if (old_rid != rid) {
         if (!replace_rid_record(user, old_rid))
-            return false;
+            return NT_STATUS_UNSUCCESSFUL;
     } else {
         PASSDB_LOG(10, "kvs_update_sam: %s key for RID %u\n",
                    mode == KVS_MODIFY ? "Updating" : "Inserting", rid);
         if (!update_ridrec_only(user, mode))
-            return false;
+            return NT_STATUS_UNSUCCESSFUL;
     }
     if (!transaction.commit()) {
         PASSDB_LOG(0, "Could not commit transaction\n");
-        return false;
+        return NT_STATUS_UNSUCCESSFUL;
     }
-    return true;
+    user->stored = packed;
+    return NT_STATUS_OK;
 }
 
 NTSTATUS kvssam_methods::delete_sam_account(samu *user) {

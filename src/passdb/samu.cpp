@@ -317,6 +317,7 @@ bool pdb_copy_sam_account(samu *dst, samu *src) {
     if (!init_samu_from_buffer(dst, SAMU_BUFFER_LATEST, init_buffer_from_samu(src).bytes()))
         return false;
     dst->methods = src->methods;
+    dst->stored = src->stored;
     dst->unix_pw = src->unix_pw;
     return !src->group_sid || pdb_set_group_sid(dst, *src->group_sid, SAMU_VALUE_SET);
 }

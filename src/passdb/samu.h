@@ -111,6 +111,10 @@ struct samu {
     uint16_t logon_count = 0;
     uint32_t unknown_6 = 1260;
 
+    // The record as the backend keeps it; empty for one that was not read. Where another process
+    // has changed it meanwhile, an update must not write that change away.
+    secret stored;
+
     const pdb_methods *backend_private_methods = nullptr;
     std::shared_ptr<void> backend_private_data;
     std::optional<unix_user> unix_pw;

@@ -1,12 +1,12 @@
 #include "smb/encryption.h"
 
-#include <cstring>
-
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "smb/fsinfo.h"
 #include "smb/trans.h"
 #include "text/display.h"
+
+#include <cstring>
 
 // A sealed packet: the header of 8 bytes, a signature of 16, then what followed the header in
 // clear.
