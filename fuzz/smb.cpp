@@ -35,6 +35,10 @@ static const char *const operations[] = {
     "read 0x4001 0 300",
     "write 0x4001 0 70696e67 5",
     "close 0x4001",
+    "get_fs_volume_info",
+    "get_fs_volume_info_old",
+    "force_encryption games NewPass2 WORK",
+    "echo 1 70696e67",
 };
 
 static cli_state *client_on(int fd) {
@@ -94,7 +98,7 @@ static void packets(std::string_view input) {
 
 std::vector<std::string> seeds() {
     std::vector<std::string> all;
-    for (const uint32_t capabilities : {0x8000C05Cu, 0xC05Cu, 0u})
+    for (const uint32_t capabilities : {0x8080C05Cu, 0x80C05Cu, 0u})
         for (const uint8_t security : {uint8_t(3), uint8_t(0xF)})
             for (const uint16_t dialect : {uint16_t(9), uint16_t(6)}) {
                 known_numbers();
@@ -108,6 +112,12 @@ std::vector<std::string> seeds() {
                         return fake_trans_reply{.params = fake_words({234, 0, 1, 3}),
                                                 .data = DATA_BLOB(size_t(record))};
                     });
+                server.on_trans(SMBtrans2, 3, [](const fake_trans &trans) {
+                    return fake_trans_reply{
+                        .data = get_le16(trans.params.data()) == 0x200
+                                    ? fake_words({1, 0, 0x100, 0, 0, 0})
+                                    : fake_words({0, 0, 0, 0, 0, 0, 4, 0, 0, 'a', 'b'})};
+                });
                 walk(server.client_fd());
                 server.finish();
                 all.push_back("w" + std::string(text_of(server.said)));
