@@ -100,6 +100,8 @@ static void cli_smb_received(cli_state *cli) {
 cli_exchange::cli_exchange(cli_state *connection, evhub_req *request, evhub_context *context,
                            uint16_t multiplex_id)
     : cli(connection), req(request), ev(context), mid(multiplex_id) {
+    const uint32_t time = uint32_t(cli->timeout);
+    evhub_req_set_endtime(req, ev, timeval_current_ofs(time / 1000, time % 1000 * 1000));
     cli->exchanges.push_back(this);
     watch(cli);
 }
@@ -195,10 +197,6 @@ static bool gets_no_reply(const smb_request &request) {
             words.u8(6) == LOCKING_ANDX_OPLOCK_RELEASE);
 }
 
-static timeval end_time(const cli_state *cli) {
-    return timeval_current_ofs(uint32_t(cli->timeout) / 1000, uint32_t(cli->timeout) % 1000 * 1000);
-}
-
 static evhub_task cli_smb_op(evhub_req *req, evhub_context *ev, cli_smb_state &state,
                              cli_state *cli, std::vector<smb_request> chain) {
     if (!cli->fd)
@@ -207,7 +205,6 @@ static evhub_task cli_smb_op(evhub_req *req, evhub_context *ev, cli_smb_state &s
     for (const smb_request &request : chain)
         state.sent.push_back(request.words);
     const bool one_way = !chain.empty() && gets_no_reply(chain.back());
-    evhub_req_set_endtime(req, ev, end_time(cli));
 
     cli_exchange exchange(cli, req, ev);
     evhub_child write = cli_packet_send(req, ev, &exchange, std::move(chain));
@@ -267,7 +264,6 @@ static evhub_task cli_echo_op(evhub_req *req, evhub_context *ev, cli_echo_state 
                               uint16_t count, DATA_BLOB data) {
     if (!cli->fd)
         co_return NT_STATUS_CONNECTION_INVALID;
-    evhub_req_set_endtime(req, ev, end_time(cli));
     cli_exchange exchange(cli, req, ev);
     std::vector<smb_request> chain(1);
     chain[0].command = SMBecho;
@@ -317,7 +313,6 @@ static evhub_task cli_oplock_break_op(evhub_req *req, evhub_context *ev,
                                       cli_oplock_break_state &state, cli_state *cli) {
     if (!cli->fd)
         co_return NT_STATUS_CONNECTION_INVALID;
-    evhub_req_set_endtime(req, ev, end_time(cli));
     cli_exchange exchange(cli, req, ev, OPLOCK_BREAK_MID);
     co_await exchange;
     smb_view view;

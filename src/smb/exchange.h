@@ -1,6 +1,7 @@
 #pragma once
 // For operations of several packets: what goes back and forth under one multiplex id. It is a local
-// of the operation, which ends with a failed connection.
+// of the operation, which ends with a failed connection, and when the connection's time for a
+// request is over.
 //
 //     cli_exchange exchange(cli, req, ev);
 //     evhub_child write = cli_packet_send(req, ev, &exchange, std::move(requests));

@@ -236,6 +236,8 @@ static evhub_task trans_op(evhub_req *req, evhub_context *ev, trans_state &state
     const NTSTATUS sound = check_request(request);
     if (sound != NT_STATUS_OK)
         co_return sound;
+    if (!cli->fd)
+        co_return NT_STATUS_CONNECTION_INVALID;
     trans_packets packets(cli, request, false);
     trans_collector reply(request.command, request.max_params, request.max_data, false);
     cli_exchange exchange(cli, req, ev);

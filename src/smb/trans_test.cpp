@@ -175,6 +175,24 @@ TEST_P(Transactions, DamagedRepliesAreRefused) {
     }
 }
 
+TEST_P(Transactions, AServerThatGoesSilentIsGivenUpInTime) {
+    const no_log quiet;
+    for (const bool silent : {false, true}) { // after the first piece, or from the start
+        fake_smb server;
+        const std::vector<fake_reply> first{
+            {.words = fake_words({0, 9, 0, 0, 0, 0, 1, 56, 0, 0}), .bytes = {0, 7}}};
+        server.on(SMBtrans2,
+                  [=](const fake_request &) { return silent ? std::vector<fake_reply>() : first; });
+        fake_client client(server);
+        ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+        client.cli->timeout = 100;
+        trans_reply reply;
+        EXPECT_FALSE(
+            GetParam()(client.cli, {.command = SMBtrans2, .setup = {9}, .max_data = 1000}, reply));
+        EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_IO_TIMEOUT);
+    }
+}
+
 TEST_P(Transactions, PiecesMayComeInAnyOrder) {
     fake_smb server;
     server.on_trans(SMBtrans2, 9, [](const fake_trans &) {
