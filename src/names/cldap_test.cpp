@@ -1,8 +1,7 @@
-#include "names/cldap.h"
-
 #include "base/frame.h"
 #include "evhub/testing.h"
 #include "evhub/tsocket_bsd.h"
+#include "names/cldap.h"
 #include "names/testing.h"
 #include "text/testing.h"
 

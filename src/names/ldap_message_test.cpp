@@ -1,7 +1,6 @@
-#include "names/ldap_message.h"
-
 #include "base/testing.h"
 #include "names/ldap_filter.h"
+#include "names/ldap_message.h"
 #include "ndr/ndr_guid.h"
 #include "text/testing.h"
 

@@ -1,6 +1,5 @@
-#include "names/nbt_name.h"
-
 #include "base/testing.h"
+#include "names/nbt_name.h"
 #include "text/testing.h"
 
 namespace {

@@ -1,6 +1,5 @@
-#include "names/netlogon_ping.h"
-
 #include "base/testing.h"
+#include "names/netlogon_ping.h"
 #include "text/testing.h"
 
 namespace {
