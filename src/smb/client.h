@@ -127,6 +127,8 @@ struct cli_state {                              // from cli_initialise to cli_sh
     // The blocking path: the last packet each way, no longer than it was, and the numbers of the
     // requests that wait for a reply.
     DATA_BLOB out_buf, in_buf;
+    uint8_t sent_command = 0; // of the last request: out_buf may be sealed
+    uint16_t sent_mid = 0;
     std::map<uint16_t, cli_seqnum> seqnum_list;
     std::chrono::steady_clock::time_point reply_until;
 

@@ -86,7 +86,7 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
         return false;
     }
     if (!reply.params.empty())
-        cli->rap_error_code = le_view{reply.params}.u16(0);
+        cli->rap_error_code = status_of(reply);
     return cli->rap_error_code == RAP_SUCCESS;
 }
 

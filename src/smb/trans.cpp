@@ -298,8 +298,6 @@ NTSTATUS cli_trans(cli_state *cli, const trans_request &request, trans_reply &re
 
 // ---- by calls that block
 
-static uint16_t last_mid(const cli_state *cli) { return le_view{cli->out_buf}.u16(34); }
-
 bool cli_send_trans(cli_state *cli, const trans_request &request) {
     if (const NTSTATUS sound = check_request(request); sound != NT_STATUS_OK) {
         cli_set_error(cli, sound);
@@ -308,7 +306,7 @@ bool cli_send_trans(cli_state *cli, const trans_request &request) {
     trans_packets packets(cli, request, true);
     if (!cli_send_smb(cli, packets.next()))
         return false;
-    const uint16_t mid = last_mid(cli);
+    const uint16_t mid = cli->sent_mid;
     cli_state_seqnum_persistent(cli, mid);
     bool going_on = packets.done() || (cli_receive_smb(cli) && !cli_is_error(cli));
     while (going_on && !packets.done()) {
@@ -335,8 +333,8 @@ static bool refused(const cli_state *cli, uint8_t command, bool first) {
 }
 
 bool cli_receive_trans(cli_state *cli, trans_reply &reply) {
-    const uint16_t mid = last_mid(cli);
-    uint8_t command = le_view{cli->out_buf}.u8(8);
+    const uint16_t mid = cli->sent_mid;
+    uint8_t command = cli->sent_command;
     if (command != SMBtrans && command != SMBtrans2 && command != SMBnttrans)
         command--; // that of the last secondary request
     reply = {};

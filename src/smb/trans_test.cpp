@@ -1,4 +1,5 @@
 #include "base/testing.h"
+#include "smb/encryption.h"
 #include "smb/fake_client.h"
 #include "smb/trans.h"
 #include "text/testing.h"
@@ -173,6 +174,26 @@ TEST_P(Transactions, DamagedRepliesAreRefused) {
         EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE) << damaged.what;
         EXPECT_TRUE(reply.data.empty()) << damaged.what;
     }
+}
+
+TEST_P(Transactions, TravelSealedToo) {
+    fake_smb server({.capabilities = 0x8080C05C, .users = {{"games", {"OldPass1"}}}});
+    server.on_trans(SMBtrans2, 9, [](const fake_trans &trans) {
+        return fake_trans_reply{.data = trans.data, .cuts = {7000}};
+    });
+    {
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("games", "OldPass1"), NT_STATUS_OK);
+        const secret password("OldPass1");
+        ASSERT_EQ(cli_force_encryption(client.cli, "games", &password, ""), NT_STATUS_OK);
+        trans_reply reply;
+        const DATA_BLOB data = counted(40000);
+        EXPECT_TRUE(GetParam()(
+            client.cli, {.command = SMBtrans2, .setup = {9}, .data = data, .max_data = 0xFFFF},
+            reply));
+        EXPECT_EQ(reply.data, data);
+    }
+    EXPECT_EQ(server.finish(), "");
 }
 
 TEST_P(Transactions, AServerThatGoesSilentIsGivenUpInTime) {

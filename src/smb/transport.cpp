@@ -159,6 +159,8 @@ bool cli_send_smb(cli_state *cli, smb_request request) {
         return hang_up(cli, CLI_RW_WRITE_ERROR);
     }
     cli->seqnum_list[mid].seqnum = packet.seqnum;
+    cli->sent_command = request.command;
+    cli->sent_mid = mid;
     if (!write_packet(cli, packet))
         return false;
     std::swap(cli->out_buf, packet.head);
