@@ -1,6 +1,7 @@
 #include "auth/spnego.h"
 #include "ndr/asn1.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,6 +1,7 @@
 #include "ndr/asn1.h"
 #include "ndr/ber_oid.h"
 #include "text/testing.h"
+
 #include <gtest/gtest.h>
 
 namespace {

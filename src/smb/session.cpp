@@ -5,6 +5,7 @@
 #include "base/debug.h"
 #include "base/version.h"
 #include "config/loadparm.h"
+#include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 
@@ -154,11 +155,10 @@ static bool respond(const cli_state *cli, const cli_logon &logon, nt_responses &
     out.lm.resize(24);
     if (!lp_client_lanman_auth() || !SMBencrypt(password, challenge, std::span(out.lm).first<24>()))
         out.lm = out.nt;
-    secret hash(16);
-    out.session_key.resize(16);
-    E_md4hash(password, std::span<uint8_t, 16>(hash.data(), 16));
-    SMBsesskeygen_ntv1(hash.bytes().first<16>(),
-                       std::span<uint8_t, 16>(out.session_key.data(), 16));
+    hash16 hash, key;
+    E_md4hash(password, hash.out());
+    SMBsesskeygen_ntv1(hash.bytes().first<16>(), key.out());
+    out.session_key = key;
     return true;
 }
 
