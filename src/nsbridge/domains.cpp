@@ -11,17 +11,17 @@ nsbcErr nsbcInterfaceDetails(struct nsbcInterfaceDetails &details) {
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_INTERFACE_VERSION, {}, &answer))
         return error;
-    found.interface_version = answer.get(8);
+    found.interface_version = answer.get(NSBR_ANSWER);
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_INFO, {}, &answer))
         return error;
-    found.separator = answer.get<char>(8);
-    found.daemon_version = answer.text(9);
+    found.separator = answer.get<char>(nsbr_info::SEPARATOR);
+    found.daemon_version = answer.text(nsbr_info::VERSION);
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_NETBIOS_NAME, {}, &answer))
         return error;
-    found.netbios_name = answer.text(8);
+    found.netbios_name = answer.text(NSBR_ANSWER);
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_DOMAIN_NAME, {}, &answer))
         return error;
-    found.netbios_domain = answer.text(8);
+    found.netbios_domain = answer.text(NSBR_ANSWER);
 
     struct nsbcDomainInfo domain;
     const nsbcErr error = nsbcDomainInfo(found.netbios_domain, domain);
@@ -41,12 +41,12 @@ nsbcErr nsbcDomainInfo(const std::string &domain, struct nsbcDomainInfo &info) {
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_DOMAIN_INFO, request, &answer))
         return error;
     struct nsbcDomainInfo found;
-    found.short_name = answer.text(8);
-    found.dns_name = answer.text(264);
-    if (nsbcErr error = nsbcStringToSid(answer.text(520), found.sid))
+    found.short_name = answer.text(nsbr_domain::SHORT_NAME);
+    found.dns_name = answer.text(nsbr_domain::DNS_NAME);
+    if (nsbcErr error = nsbcStringToSid(answer.text(nsbr_domain::SID), found.sid))
         return error;
     for (int i = 0; i < 3; i++)
-        found.domain_flags |= uint32_t(answer.get<uint8_t>(776 + i) != 0) << i;
+        found.domain_flags |= uint32_t(answer.get<uint8_t>(nsbr_domain::FLAGS + i) != 0) << i;
     info = std::move(found);
     return NSBC_ERR_SUCCESS;
 }
@@ -101,11 +101,11 @@ nsbcErr nsbcLookupDomainController(const std::string &domain, uint32_t flags,
                                    nsbcDomainControllerInfo &info) {
     nsbr_request_record request;
     request.put(NSBR_FLAGS, flags); // the other call has a field for them
-    request.put_text(280, domain);
+    request.put_text(nsbr_find_dc::DOMAIN, domain);
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_FIND_DC, request, &answer))
         return error;
-    info.dc_name = answer.text(8);
+    info.dc_name = answer.text(nsbr_dc::UNC);
     return NSBC_ERR_SUCCESS;
 }
 
@@ -113,24 +113,25 @@ nsbcErr nsbcLookupDomainControllerEx(const std::string &domain, const nsbcGuid *
                                      const std::string &site, uint32_t flags,
                                      nsbcDomainControllerInfoEx &info) {
     nsbr_request_record request;
-    request.put_text(280, domain);
+    request.put_text(nsbr_find_dc::DOMAIN, domain);
     if (domain_guid)
-        request.put_text(536, nsbcGuidToString(*domain_guid));
-    request.put_text(792, site);
-    request.put(1048, flags);
+        request.put_text(nsbr_find_dc::DOMAIN_GUID, nsbcGuidToString(*domain_guid));
+    request.put_text(nsbr_find_dc::SITE, site);
+    request.put(nsbr_find_dc::FLAGS, flags);
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_FIND_DC, request, &answer))
         return error;
-    info = {.dc_unc = answer.text(8),
-            .dc_address = answer.text(264),
-            .dc_address_type = uint16_t(answer.get(520)),
+    using namespace nsbr_dc;
+    info = {.dc_unc = answer.text(UNC),
+            .dc_address = answer.text(ADDRESS),
+            .dc_address_type = uint16_t(answer.get(ADDRESS_TYPE)),
             .domain_guid = {},
-            .domain_name = answer.text(780),
-            .forest_name = answer.text(1036),
-            .dc_flags = answer.get(1292),
-            .dc_site_name = answer.text(1296),
-            .client_site_name = answer.text(1552)};
-    if (nsbcGuid guid; nsbcStringToGuid(answer.text(524), guid) == NSBC_ERR_SUCCESS)
+            .domain_name = answer.text(DOMAIN),
+            .forest_name = answer.text(FOREST),
+            .dc_flags = answer.get(FLAGS),
+            .dc_site_name = answer.text(SITE),
+            .client_site_name = answer.text(CLIENT_SITE)};
+    if (nsbcGuid guid; nsbcStringToGuid(answer.text(DOMAIN_GUID), guid) == NSBC_ERR_SUCCESS)
         info.domain_guid = guid;
     return NSBC_ERR_SUCCESS;
 }

@@ -3,7 +3,6 @@
 
 #include <optional>
 
-constexpr size_t USER_SIZE = 1288, GROUP_SIZE = 524;
 constexpr uint32_t BATCH = 500; // entries asked for at a time
 
 using entry = std::span<const uint8_t>; // in the record of an answer or in its extra data
@@ -18,20 +17,22 @@ static uint32_t number_at(entry entry, size_t offset) {
 }
 
 static unix_user nsbc_copy_passwd_entry(entry entry) {
-    return {.pw_name = text_at(entry, 0),
-            .pw_passwd = text_at(entry, 256),
-            .pw_uid = number_at(entry, 512),
-            .pw_gid = number_at(entry, 516),
-            .pw_gecos = text_at(entry, 520),
-            .pw_dir = text_at(entry, 776),
-            .pw_shell = text_at(entry, 1032)};
+    using namespace nsbr_user;
+    return {.pw_name = text_at(entry, NAME),
+            .pw_passwd = text_at(entry, PASSWORD),
+            .pw_uid = number_at(entry, UID),
+            .pw_gid = number_at(entry, GID),
+            .pw_gecos = text_at(entry, FULL_NAME),
+            .pw_dir = text_at(entry, HOME),
+            .pw_shell = text_at(entry, SHELL)};
 }
 
 static unix_group nsbc_copy_group_entry(entry entry, std::string_view members) {
-    return {.gr_name = text_at(entry, 0),
-            .gr_passwd = text_at(entry, 256),
-            .gr_gid = number_at(entry, 512),
-            .gr_mem = comma_list(members, number_at(entry, 516))};
+    using namespace nsbr_group;
+    return {.gr_name = text_at(entry, NAME),
+            .gr_passwd = text_at(entry, PASSWORD),
+            .gr_gid = number_at(entry, GID),
+            .gr_mem = comma_list(members, number_at(entry, MEMBERS))};
 }
 
 // ---- one entry
@@ -40,7 +41,7 @@ static nsbcErr get_user(nsbr_command command, const nsbr_request_record &request
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(command, request, &answer))
         return error;
-    user = nsbc_copy_passwd_entry(answer.bytes(NSBR_ANSWER, USER_SIZE));
+    user = nsbc_copy_passwd_entry(answer.bytes(NSBR_ANSWER, nsbr_user::SIZE));
     return NSBC_ERR_SUCCESS;
 }
 
@@ -49,7 +50,7 @@ static nsbcErr get_group(nsbr_command command, const nsbr_request_record &reques
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(command, request, &answer))
         return error;
-    group = nsbc_copy_group_entry(answer.bytes(NSBR_ANSWER, GROUP_SIZE),
+    group = nsbc_copy_group_entry(answer.bytes(NSBR_ANSWER, nsbr_group::SIZE),
                                   nsbr_text(answer.extra.bytes()));
     return NSBC_ERR_SUCCESS;
 }
@@ -131,7 +132,7 @@ nsbcErr nsbcEndgrent() { return begin_anew(groups, NSBR_CMD_GROUP_ENUM_END); }
 
 nsbcErr nsbcGetpwent(unix_user &user) {
     entry found;
-    if (nsbcErr error = next_entry(users, NSBR_CMD_USER_ENUM_NEXT, USER_SIZE, found))
+    if (nsbcErr error = next_entry(users, NSBR_CMD_USER_ENUM_NEXT, nsbr_user::SIZE, found))
         return error;
     user = nsbc_copy_passwd_entry(found);
     return NSBC_ERR_SUCCESS;
@@ -139,9 +140,10 @@ nsbcErr nsbcGetpwent(unix_user &user) {
 
 nsbcErr nsbcGetgrent(unix_group &group) {
     entry found;
-    if (nsbcErr error = next_entry(groups, NSBR_CMD_GROUP_ENUM_NEXT, GROUP_SIZE, found))
+    if (nsbcErr error = next_entry(groups, NSBR_CMD_GROUP_ENUM_NEXT, nsbr_group::SIZE, found))
         return error;
-    const uint64_t members = uint64_t{groups.count} * GROUP_SIZE + number_at(found, 520);
+    const uint64_t members =
+        uint64_t{groups.count} * nsbr_group::SIZE + number_at(found, nsbr_group::MEMBER_LIST);
     if (members > groups.entries.size())
         return NSBC_ERR_INVALID_RESPONSE;
     group = nsbc_copy_group_entry(found, nsbr_text(groups.entries.bytes().subspan(members)));
@@ -150,7 +152,7 @@ nsbcErr nsbcGetgrent(unix_group &group) {
 
 nsbcErr nsbcGetgrlist(unix_group &group) {
     entry found;
-    if (nsbcErr error = next_entry(groups, NSBR_CMD_GROUP_LIST_NEXT, GROUP_SIZE, found))
+    if (nsbcErr error = next_entry(groups, NSBR_CMD_GROUP_LIST_NEXT, nsbr_group::SIZE, found))
         return error;
     group = nsbc_copy_group_entry(found, {});
     return NSBC_ERR_SUCCESS;

@@ -34,6 +34,13 @@ TEST(Entries, AUserHasAllFields) {
     EXPECT_EQ(daemon.log().back().text(280), "S-1-5-7");
 }
 
+TEST(Entries, ALongNameIsCut) {
+    bridge_daemon daemon;
+    unix_user user;
+    EXPECT_EQ(nsbcGetpwnam(std::string(300, 'x'), user), NSBC_ERR_DOMAIN_NOT_FOUND);
+    EXPECT_EQ(daemon.log().back().text(280), std::string(255, 'x'));
+}
+
 TEST(Entries, AGroupHasAsManyMembersAsItSaysAndListsBoth) {
     bridge_daemon daemon;
     for (auto [count, expected] : {std::pair(3u, names{"a", "b"}), {1u, {"a"}}, {0u, {}}}) {

@@ -32,9 +32,9 @@ static nsbcErr allocate(nsbr_command command, uint32_t &id) {
 
 static nsbcErr change(nsbr_command command, const std::string &sid, id_kind kind, uint32_t id) {
     nsbr_request_record request;
-    request.put_text(280, sid);
-    request.put(536, kind);
-    request.put(540, id);
+    request.put_text(nsbr_mapping::SID, sid);
+    request.put(nsbr_mapping::KIND, kind);
+    request.put(nsbr_mapping::ID, id);
     return nsbcRequestResponsePriv(command, request);
 }
 

@@ -4,84 +4,6 @@
 
 #include <unistd.h>
 
-// ---- where the fields begin
-
-namespace plain_logon {
-enum : size_t { USER = 280, PASSWORD = 536, MEMBERSHIP = 792, CACHE_TYPE = 1816, UID = 2072 };
-constexpr size_t MEMBERSHIP_SIZE = 1024;
-} // namespace plain_logon
-
-namespace response_logon {
-enum : size_t {
-    CHALLENGE = 280,
-    PARAMETER_CONTROL = 288,
-    USER = 292,
-    DOMAIN = 548,
-    LM = 804,
-    LM_LENGTH = 1060,
-    NT = 1064,
-    NT_LENGTH = 1320,
-    WORKSTATION = 1324,
-};
-constexpr size_t RESPONSE_SIZE = 256;
-} // namespace response_logon
-
-namespace logoff {
-enum : size_t { USER = 280, CREDENTIAL_CACHE = 536, UID = 792 };
-}
-
-namespace password_change {
-enum : size_t { USER = 280, OLD_PASSWORD = 536, NEW_PASSWORD = 792, DOMAIN = 536 };
-}
-
-namespace credential_cache {
-enum : size_t {
-    UID = 280,
-    USER = 284,
-    PASSWORD = 540,
-    INITIAL_LENGTH = 540,
-    CHALLENGE_LENGTH = 544
-};
-enum : size_t { SESSION_KEY = 8, AUTH_BLOB_LENGTH = 24 }; // of the answer
-} // namespace credential_cache
-
-namespace answered { // by the daemon, about a user or a trust account
-enum : size_t {
-    NT_STATUS = 8,
-    NT_STRING = 12,
-    DISPLAY_STRING = 268,
-    PAM_ERROR = 524,
-    USER_SESSION_KEY = 528,
-    LM_SESSION_KEY = 544,
-    CREDENTIAL_CACHE = 552,
-    REJECT_REASON = 808,
-    POLICY_MIN_LENGTH = 816,
-    POLICY_HISTORY = 820,
-    POLICY_PROPERTIES = 824,
-    POLICY_EXPIRE = 832,
-    POLICY_MIN_AGE = 840,
-    TIMES = 848,
-    LOGON_COUNT = 896,
-    BAD_PASSWORD_COUNT = 900,
-    USER_RID = 904,
-    GROUP_RID = 908,
-    GROUPS = 912,
-    USER_FLAGS = 916,
-    ACCOUNT_FLAGS = 920,
-    OTHER_SIDS = 924,
-    DOMAIN_SID = 928,
-    USER_NAME = 1184,
-    FULL_NAME = 1440,
-    LOGON_SCRIPT = 1696,
-    PROFILE_PATH = 1952,
-    HOME_DIRECTORY = 2208,
-    HOME_DRIVE = 2464,
-    LOGON_SERVER = 2720,
-    LOGON_DOMAIN = 2976,
-    UNIX_NAME = 3232,
-};
-}
-
 constexpr uint32_t LOGON_FLAGS = 0x0E, LONG_NT_RESPONSE = 0x10000;
 
 // ---- what the calls share
@@ -99,7 +21,7 @@ static nsbcErr put_user(nsbr_request_record &request, size_t offset,
     nsbr_response_record info;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_INFO, {}, &info))
         return error;
-    request.put_text(offset, *domain + info.get<char>(NSBR_ANSWER) + account);
+    request.put_text(offset, *domain + info.get<char>(nsbr_info::SEPARATOR) + account);
     return NSBC_ERR_SUCCESS;
 }
 
@@ -110,14 +32,14 @@ static uint32_t number_of(const secret &blob) {
 }
 
 static nsbcAuthErrorInfo nsbc_make_auth_error_info(const nsbr_response_record &answer) {
-    using namespace answered;
+    using namespace nsbr_authentication;
     return {NTSTATUS(answer.get(NT_STATUS)), answer.text(NT_STRING), answer.get<int32_t>(PAM_ERROR),
             answer.text(DISPLAY_STRING)};
 }
 
 static nsbcUserPasswordPolicyInfo
 nsbc_make_password_policy_info(const nsbr_response_record &answer) {
-    using namespace answered;
+    using namespace nsbr_authentication;
     return {answer.get(POLICY_MIN_LENGTH), answer.get(POLICY_HISTORY),
             answer.get(POLICY_PROPERTIES), answer.get<int64_t>(POLICY_EXPIRE),
             answer.get<int64_t>(POLICY_MIN_AGE)};
@@ -138,7 +60,7 @@ static bool take_hex(std::string_view &rest, uint32_t &value) {
 
 static nsbcErr nsbc_make_auth_user_info(const nsbr_response_record &answer,
                                         nsbcAuthUserInfo &result) {
-    using namespace answered;
+    using namespace nsbr_authentication;
     nsbcAuthUserInfo info;
     info.user_flags = answer.get(USER_FLAGS);
     info.account_name = answer.text(USER_NAME);
@@ -196,7 +118,7 @@ static nsbcErr nsbc_make_auth_user_info(const nsbr_response_record &answer,
 // The daemon's refusal comes first, the exchange's own failure second.
 static nsbcErr judge(nsbcErr exchange, const nsbr_response_record &answer,
                      nsbcAuthErrorInfo *error) {
-    if (answer.get(answered::NT_STATUS) == 0)
+    if (answer.get(nsbr_authentication::NT_STATUS) == 0)
         return exchange;
     if (error)
         *error = nsbc_make_auth_error_info(answer);
@@ -213,7 +135,7 @@ nsbcErr nsbcAuthenticateUser(const std::string &user, const secret &password) {
 }
 
 static nsbcErr plain_request(const nsbcAuthParams &params, nsbr_request_record &request) {
-    using namespace plain_logon;
+    using namespace nsbr_plain_logon;
     if (!request.put_whole(PASSWORD, params.password.text()))
         return NSBC_ERR_INVALID_PARAM;
     std::optional<std::string> domain;
@@ -223,7 +145,7 @@ static nsbcErr plain_request(const nsbcAuthParams &params, nsbr_request_record &
 }
 
 static void response_request(const nsbcAuthParams &params, nsbr_request_record &request) {
-    using namespace response_logon;
+    using namespace nsbr_response_logon;
     request.put(CHALLENGE, params.challenge);
     request.put(PARAMETER_CONTROL, params.parameter_control);
     request.put_text(USER, params.account_name);
@@ -275,7 +197,7 @@ nsbcErr nsbcAuthenticateUserEx(const nsbcAuthParams &params, nsbcAuthUserInfo *i
 
 nsbcErr nsbcLogonUser(const nsbcLogonParams &params, nsbcLogonUserInfo *info,
                       nsbcAuthErrorInfo *error, nsbcUserPasswordPolicyInfo *policy) {
-    using namespace plain_logon;
+    using namespace nsbr_plain_logon;
     clear(info, error, policy);
     nsbr_request_record request;
     if (params.user_name.empty() || !request.put_whole(PASSWORD, params.password.text()))
@@ -306,8 +228,8 @@ nsbcErr nsbcLogonUser(const nsbcLogonParams &params, nsbcLogonUserInfo *info,
         nsbcLogonUserInfo found;
         if (nsbcErr malformed = nsbc_make_auth_user_info(answer, found.info))
             return malformed;
-        for (auto [name, field] : {std::pair("krb5ccname", answered::CREDENTIAL_CACHE),
-                                   std::pair("unix_username", answered::UNIX_NAME)})
+        for (auto [name, field] : {std::pair("krb5ccname", nsbr_authentication::CREDENTIAL_CACHE),
+                                   std::pair("unix_username", nsbr_authentication::UNIX_NAME)})
             if (std::string text = answer.text(field); !text.empty())
                 nsbcAddNamedBlob(found.blobs, name, 0,
                                  bytes_of({text.c_str(), text.size() + 1})); // with its zero
@@ -320,9 +242,9 @@ nsbcErr nsbcLogonUser(const nsbcLogonParams &params, nsbcLogonUserInfo *info,
 
 nsbcErr nsbcLogoffUser(const std::string &user, uid_t uid, const std::string &credential_cache) {
     nsbr_request_record request;
-    request.put_text(logoff::USER, user);
-    request.put(logoff::UID, uid);
-    request.put_text(logoff::CREDENTIAL_CACHE, credential_cache);
+    request.put_text(nsbr_logoff::USER, user);
+    request.put(nsbr_logoff::UID, uid);
+    request.put_text(nsbr_logoff::CREDENTIAL_CACHE, credential_cache);
     return nsbcRequestResponse(NSBR_CMD_LOGOFF, request);
 }
 
@@ -331,14 +253,14 @@ nsbcErr nsbcLogoffUserEx(const nsbcLogoffParams &params, nsbcAuthErrorInfo *erro
     if (params.user_name.empty())
         return NSBC_ERR_INVALID_PARAM;
     nsbr_request_record request;
-    request.put_text(logoff::USER, params.user_name);
+    request.put_text(nsbr_logoff::USER, params.user_name);
     for (const nsbcNamedBlob &blob : params.blobs) {
         if (blob.data.empty())
             continue;
         if (strequal(blob.name, "ccfilename"))
-            request.put_text(logoff::CREDENTIAL_CACHE, nsbr_text(blob.data.bytes()));
+            request.put_text(nsbr_logoff::CREDENTIAL_CACHE, nsbr_text(blob.data.bytes()));
         else if (strequal(blob.name, "user_uid"))
-            request.put(logoff::UID, number_of(blob.data));
+            request.put(nsbr_logoff::UID, number_of(blob.data));
         else if (strequal(blob.name, "flags"))
             request.put(NSBR_FLAGS, number_of(blob.data));
     }
@@ -360,17 +282,17 @@ nsbcErr nsbcChangeUserPassword(const std::string &user, const secret &old_passwo
 
 // False when a password or a buffer does not fit: a part of it would become the new one.
 static bool put_passwords(const nsbcPasswordChangeParams &params, nsbr_request_record &request) {
-    using namespace password_change;
     if (params.level == 1)
-        return request.put_whole(OLD_PASSWORD, params.old_password.text()) &&
-               request.put_whole(NEW_PASSWORD, params.new_password.text());
+        return request.put_whole(nsbr_password_change::OLD_PASSWORD, params.old_password.text()) &&
+               request.put_whole(nsbr_password_change::NEW_PASSWORD, params.new_password.text());
+    using namespace nsbr_encrypted_change;
     const struct {
         const secret &data;
-        size_t offset, size; // of the field; the data's length stands behind it
-    } fields[] = {{params.new_nt_buffer, 792, 516},
-                  {params.old_nt_hash, 1310, 16},
-                  {params.new_lm_buffer, 1328, 516},
-                  {params.old_lm_hash, 1846, 16}};
+        size_t offset, size;
+    } fields[] = {{params.new_nt_buffer, NEW_NT_BUFFER, BUFFER_SIZE},
+                  {params.old_nt_hash, OLD_NT_HASH, HASH_SIZE},
+                  {params.new_lm_buffer, NEW_LM_BUFFER, BUFFER_SIZE},
+                  {params.old_lm_hash, OLD_LM_HASH, HASH_SIZE}};
     for (const auto &field : fields) {
         if (field.data.size() > field.size)
             return false;
@@ -389,7 +311,7 @@ nsbcErr nsbcChangeUserPasswordEx(const nsbcPasswordChangeParams &params, nsbcAut
     if (reject_reason)
         *reject_reason = UINT32_MAX;
     nsbr_request_record request;
-    request.put_text(password_change::USER, params.account_name);
+    request.put_text(nsbr_password_change::USER, params.account_name);
     if ((params.level != 1 && params.level != 2) || (params.level == 2 && !params.domain_name) ||
         !put_passwords(params, request))
         return NSBC_ERR_INVALID_PARAM;
@@ -398,7 +320,7 @@ nsbcErr nsbcChangeUserPasswordEx(const nsbcPasswordChangeParams &params, nsbcAut
     const nsbcErr exchange = nsbcRequestResponse(
         params.level == 1 ? NSBR_CMD_CHANGE_PASSWORD : NSBR_CMD_CHANGE_PASSWORD_RESPONSE, request,
         &answer);
-    const bool refused = answer.get(answered::NT_STATUS) != 0;
+    const bool refused = answer.get(nsbr_authentication::NT_STATUS) != 0;
     if (exchange == NSBC_ERR_SUCCESS && !refused)
         return NSBC_ERR_SUCCESS;
     if (error && refused)
@@ -406,7 +328,7 @@ nsbcErr nsbcChangeUserPasswordEx(const nsbcPasswordChangeParams &params, nsbcAut
     if (policy)
         *policy = nsbc_make_password_policy_info(answer);
     if (reject_reason)
-        *reject_reason = answer.get(answered::REJECT_REASON);
+        *reject_reason = answer.get(nsbr_authentication::REJECT_REASON);
     return NSBC_ERR_PWD_CHANGE_FAILED;
 }
 
@@ -439,7 +361,7 @@ nsbcErr nsbcPingDc(const std::string &domain, nsbcAuthErrorInfo *error) {
 
 nsbcErr nsbcCredentialCache(const nsbcCredentialCacheParams &params,
                             nsbcCredentialCacheInfo &info) {
-    using namespace credential_cache;
+    using namespace nsbr_credential_cache;
     info = {};
     if (params.account_name.empty() || params.level != 1)
         return NSBC_ERR_INVALID_PARAM;
@@ -459,16 +381,18 @@ nsbcErr nsbcCredentialCache(const nsbcCredentialCacheParams &params,
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_CCACHE_NTLM_AUTH, request, &answer))
         return error;
-    const size_t length = answer.get(AUTH_BLOB_LENGTH);
+    const size_t length = answer.get(nsbr_credentials::AUTH_BLOB_LENGTH);
     if (length == 0 || length > answer.extra.size())
         return NSBC_ERR_INVALID_RESPONSE;
     nsbcAddNamedBlob(info.blobs, "auth_blob", 0, answer.extra.bytes().first(length));
-    nsbcAddNamedBlob(info.blobs, "session_key", 0, answer.bytes(SESSION_KEY, 16));
+    nsbcAddNamedBlob(
+        info.blobs, "session_key", 0,
+        answer.bytes(nsbr_credentials::SESSION_KEY, nsbr_credentials::SESSION_KEY_SIZE));
     return NSBC_ERR_SUCCESS;
 }
 
 nsbcErr nsbcCredentialSave(const std::string &user, const secret &password) {
-    using namespace credential_cache;
+    using namespace nsbr_credential_cache;
     nsbr_request_record request;
     if (!request.put_whole(PASSWORD, password.text()))
         return NSBC_ERR_INVALID_PARAM;

@@ -49,14 +49,14 @@ nsbcErr nsbcStringToGuid(std::string_view text, nsbcGuid &guid) {
 nsbcErr nsbcLookupName(const std::string &domain, const std::string &name, nsbcDomainSid &sid,
                        nsbcSidType &type) {
     nsbr_request_record request;
-    request.put_text(280, domain);
-    request.put_text(536, name);
+    request.put_text(nsbr_lookup_name::DOMAIN, domain);
+    request.put_text(nsbr_lookup_name::NAME, name);
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_LOOKUP_NAME, request, &answer))
         return error;
-    if (nsbcErr error = nsbcStringToSid(answer.text(8), sid))
+    if (nsbcErr error = nsbcStringToSid(answer.text(nsbr_sid::SID), sid))
         return error;
-    type = answer.get(264);
+    type = answer.get(nsbr_sid::TYPE);
     return NSBC_ERR_SUCCESS;
 }
 
@@ -68,11 +68,11 @@ nsbcErr nsbcLookupSid(const nsbcDomainSid &sid, std::string *domain, std::string
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_LOOKUP_SID, request, &answer))
         return error;
     if (domain)
-        *domain = answer.text(8);
+        *domain = answer.text(nsbr_name::DOMAIN);
     if (name)
-        *name = answer.text(264);
+        *name = answer.text(nsbr_name::NAME);
     if (type)
-        *type = answer.get(520);
+        *type = answer.get(nsbr_name::TYPE);
     return NSBC_ERR_SUCCESS;
 }
 
@@ -103,7 +103,7 @@ nsbcErr nsbcLookupRids(const nsbcDomainSid &domain_sid, const std::vector<uint32
     }
     if (!rest.empty())
         return NSBC_ERR_INVALID_RESPONSE;
-    domain = answer.text(8);
+    domain = answer.text(NSBR_ANSWER);
     names = std::move(found_names);
     types = std::move(found_types);
     return NSBC_ERR_SUCCESS;

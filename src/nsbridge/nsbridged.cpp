@@ -219,6 +219,13 @@ static nss_status nsbridged_get_response(nsbr_response_record *response) {
     return success ? NSS_STATUS_SUCCESS : NSS_STATUS_NOTFOUND;
 }
 
+static void nsbridged_init_request(nsbr_request_record &request, nsbr_command command) {
+    request.put(NSBR_LENGTH, uint32_t(NSBR_REQUEST_SIZE));
+    request.put(NSBR_COMMAND, command);
+    request.put(NSBR_PID, getpid());
+    request.put(NSBR_EXTRA_LENGTH, uint32_t(request.extra.size()));
+}
+
 static nss_status nsbridged_send_request(nsbr_command command, bool need_privileged,
                                          const nsbr_request_record &request) {
     const char *off = getenv("_NO_NSBRIDGED");
@@ -227,10 +234,7 @@ static nss_status nsbridged_send_request(nsbr_command command, bool need_privile
 
     // Record and extra data in one piece: on a new connection both must begin anew.
     nsbr_request_record header = request;
-    header.put(NSBR_LENGTH, uint32_t(NSBR_REQUEST_SIZE));
-    header.put(4, command);
-    header.put(12, getpid());
-    header.put(NSBR_EXTRA_LENGTH, uint32_t(request.extra.size()));
+    nsbridged_init_request(header, command);
     secret whole(header.bytes());
     whole.resize(NSBR_REQUEST_SIZE + request.extra.size());
     std::ranges::copy(request.extra.bytes(), whole.data() + NSBR_REQUEST_SIZE);

@@ -131,6 +131,27 @@ TEST(Nsbridged, ASilentDaemonIsGivenUpAfterSevenSlicesOfFiveSeconds) {
     EXPECT_EQ(daemon.commands(), commands{0}); // within the set-up nothing is tried again
 }
 
+TEST(Nsbridged, ADaemonThatAcceptsNobodyIsGivenUpAfterThirtySeconds) {
+    using namespace std::chrono;
+    const std::string directory = test_directory();
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    strcpy(address.sun_path, (directory + "/pipe").c_str());
+    const auto *any = reinterpret_cast<const sockaddr *>(&address);
+    const unique_fd listener(socket(AF_UNIX, SOCK_STREAM, 0));
+    ASSERT_EQ(bind(listener.get(), any, sizeof address), 0);
+    ASSERT_EQ(listen(listener.get(), 0), 0);
+    const unique_fd first(socket(AF_UNIX, SOCK_STREAM, 0)); // fills the queue
+    ASSERT_EQ(sys_connect(first.get(), any), 0);
+
+    const nsbridged_place before = std::exchange(nsbridged, {directory, 2});
+    nsbridge_close_sock();
+    const auto start = steady_clock::now();
+    EXPECT_EQ(ping(), NSBC_ERR_NSBRIDGE_NOT_AVAILABLE);
+    EXPECT_GE(steady_clock::now() - start, 60ms);
+    nsbridged = before;
+}
+
 TEST(Nsbridged, PrivilegedRequestsNeedASocketOfTheirOwn) {
     for (bool offered : {true, false}) {
         bridge_daemon daemon(offered);
