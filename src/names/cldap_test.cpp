@@ -72,13 +72,12 @@ TEST(Cldap, AsksAControllerWhatItIs) {
     NETLOGON_SAM_LOGON_RESPONSE_EX reply;
     EXPECT_TRUE(ads_cldap_netlogon_5("127.0.0.1", "EXAMPLE.LAN", reply, server.port()));
     EXPECT_EQ(reply.pdc_name, "DC1");
-    // Behind the number of the message, which is random.
-    const std::string text = hex(question);
-    EXPECT_EQ(
-        text.substr(text.find("63")),
-        "635504000a01000a0100020100020100010100a036a30d04054e74566572040406000000a3180409446e73"
-        "446f6d61696e040b4558414d504c452e4c414ea30b0403414143040400000000300a04084e65744c6f676f"
-        "6e");
+    // Before it stands the number of the message, which is random.
+    const char asked[] =
+        "635504000a01000a0100020100020100010100a036a30d04054e74566572040406000000"
+        "a3180409446e73446f6d61696e040b4558414d504c452e4c414ea30b0403414143040400000000"
+        "300a04084e65744c6f676f6e";
+    EXPECT_TRUE(hex(question).ends_with(asked)) << hex(question);
 }
 
 TEST(Cldap, TakesNothingElseForAnAnswer) {
