@@ -158,7 +158,8 @@ static bool ask_wins_servers(const std::string &tag, const std::string &name, in
                              const sockaddr_storage &source, std::vector<ip_service> &list) {
     const in_addr source_ip = reinterpret_cast<const sockaddr_in &>(source).sin_addr;
     for (const in_addr server : wins_srv_ips(tag)) {
-        if ((global_in_nbnamed && ismyip_v4(server)) || wins_srv_is_dead(server, source_ip))
+        if (is_zero_ip_v4(server) || // its name leads nowhere
+            (global_in_nbnamed && ismyip_v4(server)) || wins_srv_is_dead(server, source_ip))
             continue;
         const sockaddr_storage address = in_addr_to_sockaddr_storage(server);
         DEBUG(3, "resolve_wins: using WINS server %s and tag '%s'\n",
