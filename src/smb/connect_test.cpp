@@ -96,27 +96,34 @@ TEST_F(Connecting, TheServerMaySendUsElsewhereFiveTimes) {
 }
 
 TEST_F(Connecting, TheDirectPortWinsTheRace) {
-    for (const bool both : {true, false}) {
-        loopback_socket direct, session;
-        session.start_listening();
-        if (both)
-            direct.start_listening();
-        cli->port = 0;
-        cli->direct_port = direct.port();
-        cli->session_port = session.port();
-        ASSERT_EQ(cli_connect(cli, "BOX#1b", &local), NT_STATUS_OK);
-        EXPECT_EQ(cli->port, both ? direct.port() : session.port());
-        EXPECT_EQ(cli->dest_host, "BOX");
-        pollfd late{session.fd.get(), POLLIN, 0};
-        if (both && poll(&late, 1, 50) == 1) {
-            const unique_fd loser(accept(session.fd.get(), nullptr, nullptr));
-            char byte;
-            EXPECT_EQ(read(loser.get(), &byte, 1), 0);
-        }
+    loopback_socket direct, session;
+    direct.start_listening();
+    session.start_listening();
+    cli->direct_port = direct.port();
+    cli->session_port = session.port();
+    ASSERT_EQ(cli_connect(cli, "BOX#1b", &local), NT_STATUS_OK);
+    EXPECT_EQ(cli->port, direct.port());
+    EXPECT_EQ(cli->dest_host, "BOX");
+    EXPECT_TRUE(cli_session_request(cli, {}, {})); // which nobody answers
+    pollfd late{session.fd.get(), POLLIN, 0};
+    if (poll(&late, 1, 50) == 1) {
+        const unique_fd loser(accept(session.fd.get(), nullptr, nullptr));
+        char byte;
+        EXPECT_EQ(read(loser.get(), &byte, 1), 0);
     }
-    loopback_socket nobody;
+}
+
+TEST_F(Connecting, TheOtherPortWantsASession) {
+    test_server server(answers("82000000"), cli->session_port);
+    const loopback_socket nobody;
+    cli->direct_port = nobody.port();
+    ASSERT_EQ(cli_connect(cli, "BOX", &local), NT_STATUS_OK);
+    EXPECT_EQ(cli->port, cli->session_port);
+    EXPECT_TRUE(cli_session_request(cli, {}, make_nmb_name("BOX", NBT_NAME_SERVER)));
+    EXPECT_EQ(server.finish(), "BOX|");
+
     cli->port = 0;
-    cli->direct_port = cli->session_port = nobody.port();
+    cli->session_port = nobody.port();
     EXPECT_EQ(cli_connect(cli, "BOX", &local), NT_STATUS_CONNECTION_REFUSED);
 }
 
