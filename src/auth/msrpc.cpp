@@ -30,20 +30,23 @@ msrpc_gen &msrpc_gen::B(std::span<const uint8_t> bytes) {
     return *this;
 }
 
+DATA_BLOB msrpc_gen::converted(charset_t charset, std::string_view text) {
+    DATA_BLOB bytes;
+    failed_ |= !convert_string_hmem(CHARSET_UNIX, charset, bytes_of(text), bytes, true);
+    return bytes;
+}
+
 msrpc_gen &msrpc_gen::T(charset_t charset, std::string_view text) {
-    DATA_BLOB converted;
-    failed_ |= !convert_string_hmem(CHARSET_UNIX, charset, bytes_of(text), converted, true);
-    return B(converted);
+    return B(converted(charset, text));
 }
 
 msrpc_gen &msrpc_gen::a(uint16_t identifier, std::string_view text) {
-    DATA_BLOB converted;
-    failed_ |= !convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(text), converted, true);
+    const DATA_BLOB bytes = converted(CHARSET_UTF16LE, text);
     std::array<uint8_t, 4> head;
     put_le16(&head[0], identifier);
-    put_le16(&head[2], item_length(converted.size()));
+    put_le16(&head[2], item_length(bytes.size()));
     data_blob_append(items_, head);
-    data_blob_append(items_, converted);
+    data_blob_append(items_, bytes);
     return *this;
 }
 

@@ -25,6 +25,7 @@ class msrpc_gen {
     [[nodiscard]] bool finish(DATA_BLOB &record);
 
   private:
+    DATA_BLOB converted(charset_t charset, std::string_view text);
     uint16_t item_length(size_t length);
 
     DATA_BLOB fixed_, items_;

@@ -337,7 +337,10 @@ static NTSTATUS next_token(NTLMSSP_STATE &state, std::span<const uint8_t> in, DA
     uint32_t command = client ? NTLMSSP_CMD_INITIAL : NTLMSSP_CMD_NEGOTIATE;
     if (!in.empty() && !msrpc_parse(in).C("NTLMSSP").d(command)) {
         DEBUG(1, "Failed to parse NTLMSSP packet, could not extract NTLMSSP command\n");
-        dump_data(2, in);
+        if (client) // what a server gets may answer for somebody's password
+            dump_data(2, in);
+        else
+            DEBUG(2, "%zu bytes\n", in.size());
         return NT_STATUS_INVALID_PARAMETER;
     }
     if (command != state.expected_command) {

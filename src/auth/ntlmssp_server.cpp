@@ -8,7 +8,7 @@
 #include "config/util_names.h"
 #include "crypto/responses.h"
 #include "evhub/socket_names.h"
-#include "text/util_str.h"
+#include "text/charcnv.h"
 
 static std::array<uint8_t, 8> ntlmssp_default_get_challenge() {
     std::array<uint8_t, 8> challenge;
@@ -164,7 +164,7 @@ NTSTATUS ntlmssp_server_auth(NTLMSSP_STATE &state, std::span<const uint8_t> in) 
     state.user = state.domain = state.workstation = "";
     if (!read_authenticate(state, in, encrypted_session_key, client_flags)) {
         DEBUG(1, "ntlmssp_server_auth: failed to parse NTLMSSP (tried both formats):\n");
-        DEBUG(2, "%u bytes\n", unsigned(in.size())); // they may answer for somebody's password
+        DEBUG(2, "%zu bytes\n", in.size()); // not shown: they may answer for somebody's password
         return NT_STATUS_INVALID_PARAMETER;
     }
     if (client_flags)

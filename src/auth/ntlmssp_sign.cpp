@@ -1,10 +1,10 @@
 #include "auth/ntlmssp_sign.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/hexdump.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"
-#include "text/util_str.h"
 
 namespace {
 enum direction { NTLMSSP_DIRECTION_SEND, NTLMSSP_DIRECTION_RECEIVE };

@@ -1,12 +1,12 @@
 #include "auth/response_check.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "crypto/hash.h"
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 #include "text/charcnv.h"
-#include "text/util_str.h"
 
 static secret first_of(const secret &key, size_t most) {
     return secret(key.bytes().first(std::min(key.size(), most)));
