@@ -2,15 +2,25 @@
 // of the suite start it when ZERIRO_PROG names it.
 //
 //   fake_server [--user NAME:PASSWORD[:STATUS]]... [--signing off|on|required] [--no-extended]
-//               [--max-buffer N] [--session HEX] [--rap N] [--log FILE]
+//               [--max-buffer N] [--dialect N] [--session HEX] [--rap N] [--delay MS]
+//               [--smb COMMAND=WHAT]... [--samr WHAT] [--log FILE]
 //
-// STATUS, a number, is what the user is told after the right password; --session is the answer to a
-// NetBIOS session request, --rap that to a right password change over the old protocol. FILE gets a
-// line for each logon ("logon USER STATUS"), each new password ("password USER NEW") and each fault
-// of the client ("fault TEXT").
+// STATUS, a number, is what the user is told after the right password; that of the user "" is told
+// to anonymous ones. --session is the answer to a NetBIOS session request, or "silent", --rap that
+// to a right password change over the old protocol. --delay holds back every answer.
+//
+// --smb tells what comes instead of the answer to an SMB command: a status, "close" or "silent".
+// --samr does so for the account manager, which stands behind the pipe "samr": "none" (no such
+// pipe), "nak" (the bind is refused), "status=N" (the change is refused), "fault=N", "signature"
+// (one bit of the answer is wrong), "empty" (an answer without a result), "close" or "silent".
+//
+// FILE gets a line for each logon ("logon USER STATUS"), each new password ("password USER NEW")
+// and each fault of the client ("fault TEXT").
 #include "base/debug.h"
 #include "base/frame.h"
+#include "rpc/testing.h"
 #include "smb/testing.h"
+#include "text/str_list.h"
 #include "text/testing.h"
 
 #include <cstdio>
@@ -22,10 +32,46 @@ static uint32_t number(const std::string &text) {
     return uint32_t(strtoul(text.c_str(), nullptr, 0));
 }
 
+// What ends the connection, or leaves the client waiting. Other words: nothing.
+static void leave(const std::string &what) {
+    char ignored[4096];
+    while (what == "silent" && sys_read(0, ignored, sizeof ignored) > 0)
+        ;
+    if (what == "close" || what == "silent")
+        _exit(0);
+}
+
+struct no_result : samr_ChangePasswordUser2 {
+    static void ndr_out(auto &, auto &) {}
+};
+
+static void spoil(rpc_peer &peer, const std::string &what) {
+    constexpr uint8_t response = 2, bind_ack = 12, bind_nak = 13;
+    const std::string name = what.substr(0, what.find('='));
+    const uint32_t value = number(what.substr(std::min(name.size() + 1, what.size())));
+    if (name == "status" || name == "fault" || name == "close" || name == "silent")
+        peer.on<samr_ChangePasswordUser2>(ndr_table_samr, [=](samr_ChangePasswordUser2 &call) {
+            leave(name);
+            if (name == "fault")
+                throw rpc_fault{value};
+            call.out.result = NTSTATUS{value};
+        });
+    if (name == "empty")
+        peer.on<no_result>(ndr_table_samr, [](no_result &) {});
+    peer.tamper = [name](DATA_BLOB &packet) {
+        if (name == "signature" && packet[2] == response)
+            packet.back() ^= 1;
+        if (name == "nak" && packet[2] == bind_ack)
+            packet = {5, 0, bind_nak, 3, 16, 0, 0, 0, 20, 0, 0, 0, packet[12], 0, 0, 0, 0, 0, 0, 0};
+    };
+}
+
 int main(int argc, char **argv) {
     hmem_frame frame;
     debug_level[DEBUG_ALL] = -1;
     fake_profile profile;
+    std::map<uint8_t, std::string> commands;
+    std::string samr;
     std::ofstream log;
 
     const std::map<std::string, std::function<void(const std::string &)>> options = {
@@ -44,8 +90,19 @@ int main(int argc, char **argv) {
              profile.security = text == "required" ? 0xF : text == "on" ? 7 : 3;
          }},
         {"--max-buffer", [&](const std::string &text) { profile.max_buffer = number(text); }},
-        {"--session", [&](const std::string &text) { profile.session_answer = unhex(text); }},
+        {"--dialect", [&](const std::string &text) { profile.dialect = uint16_t(number(text)); }},
+        {"--session",
+         [&](const std::string &text) {
+             leave(text);
+             profile.session_answer = unhex(text);
+         }},
         {"--rap", [&](const std::string &text) { profile.rap_status = uint16_t(number(text)); }},
+        {"--delay", [&](const std::string &text) { profile.delay = number(text); }},
+        {"--smb",
+         [&](const std::string &text) {
+             commands[uint8_t(number(text))] = text.substr(text.find('=') + 1);
+         }},
+        {"--samr", [&](const std::string &text) { samr = text; }},
         {"--log", [&](const std::string &text) { log.open(text, std::ios::app); }},
         {"-d", [](const std::string &) {}},
     };
@@ -65,5 +122,22 @@ int main(int argc, char **argv) {
 
     fake_smb server(profile);
     server.log = [&](const std::string &line) { log << line << std::endl; };
+    for (const auto &[command, what] : commands)
+        server.on(command, [what = what](const fake_request &) -> std::vector<fake_reply> {
+            leave(what);
+            return {{.status = number(what)}};
+        });
+    if (samr != "none")
+        server.on_pipe("samr", [&]() -> fake_pipe {
+            auto peer = std::make_shared<rpc_peer>(&server.profile.users);
+            spoil(*peer, samr);
+            return [&server, peer](std::span<const uint8_t> message) {
+                DATA_BLOB answer = peer->take(message);
+                for (const std::string &fault :
+                     str_list_make(std::exchange(peer->faults, ""), "\n"))
+                    server.log("fault " + fault);
+                return answer;
+            };
+        });
     return server.serve(0);
 }

@@ -302,7 +302,5 @@ void rpc_peer::change_password(const samr_new_password &in, NTSTATUS &result) {
     if (!std::ranges::equal(proof, in.nt_verifier->hash.bytes()))
         return;
     account->second = {std::string(password.text())};
-    if (log)
-        log("password " + account->first + " " + account->second.password);
     result = NT_STATUS_OK;
 }

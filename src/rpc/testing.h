@@ -39,9 +39,8 @@ class rpc_peer {
 
     uint16_t max_frag = 4280;
     bool big_endian = false;
-    std::function<void(DATA_BLOB &packet)> tamper;    // sees every packet before it leaves
-    std::function<void(const std::string &line)> log; // "password USER NEW"
-    std::string faults;                               // of the client, in lines
+    std::function<void(DATA_BLOB &packet)> tamper; // sees every packet before it leaves
+    std::string faults;                            // of the client, in lines
 
     static constexpr uint32_t bad_stub_data = 0x6F7, access_denied = 5,
                               no_such_operation = 0x1C010002;

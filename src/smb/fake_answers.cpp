@@ -161,7 +161,7 @@ connection::replies connection::session_setup(const fake_request &request) {
             logon = std::make_unique<test_logon>();
         logon->accounts = profile.users;
         DATA_BLOB out;
-        const NTSTATUS status = logon->update(part(0, size), out);
+        const NTSTATUS status = nt_status_squash(logon->update(part(0, size), out));
         if (status == NT_STATUS_OK)
             start_signing(logon->ntlmssp->session_key, {});
         const fake_reply reply = logged_on(logon->ntlmssp->user, status, &out);
@@ -180,8 +180,11 @@ connection::replies connection::session_setup(const fake_request &request) {
     expect(at <= request.bytes.size(), "the passwords do not fit");
     const auto lm = part(0, words.u16(14)), nt = old ? part(0, 0) : part(lm.size(), words.u16(16));
     const std::string user = text(request, at, unicode), domain = text(request, at, unicode);
-    if (user.empty() || !by_user)
-        return {logged_on("", NT_STATUS_OK, nullptr)};
+    if (user.empty() || !by_user) {
+        const auto nobody = profile.users.find("");
+        return {logged_on("", nobody == profile.users.end() ? NT_STATUS_OK : nobody->second.status,
+                          nullptr)};
+    }
 
     const auto found = std::ranges::find_if(
         profile.users, [&](const auto &account) { return strequal(account.first, user); });

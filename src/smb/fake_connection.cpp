@@ -40,6 +40,7 @@ void connection::run() {
 }
 
 void connection::send(DATA_BLOB packet) {
+    msleep(profile.delay);
     data_blob_append(smb.said, packet);
     for (size_t done = 0; done < packet.size();) {
         const ssize_t put = ::send(fd, packet.data() + done, packet.size() - done, MSG_NOSIGNAL);

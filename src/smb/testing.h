@@ -28,6 +28,7 @@ struct fake_profile {
     std::string lanman = "TestServer";
     DATA_BLOB session_answer{0x82, 0, 0, 0};
     size_t hold = 1; // answers wait until so many requests are there, or 50 ms; the last goes first
+    unsigned delay = 0; // milliseconds before each packet
 };
 
 struct fake_request {
