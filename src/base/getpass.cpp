@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr size_t longest = 255;
-
 // All that a user ends a program with: the terminal must not stay without echo. And SIGCONT: a
 // shell that continues a stopped program has put the echo back.
 constexpr int interrupts[] = {SIGINT, SIGQUIT, SIGTERM, SIGCONT};
@@ -31,9 +29,9 @@ bool hung_up(int fd) {
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
 // After any other one the terminal gets these settings again.
 std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termios *silent) {
-    secret line(longest);
+    secret line(longest_password + 1);
     size_t length = 0;
-    while (length < longest) {
+    while (length < line.size()) {
         pollfd ready = {fd, POLLIN, 0};
         if (mask && ppoll(&ready, 1, nullptr, mask) == -1) {
             if (errno != EINTR || interrupted)
@@ -49,12 +47,14 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termi
         // At a prompt, a connection that broke off is no empty password.
         if (got == -1 || (got == 0 && (hung_up(fd) || (mask && length == 0))))
             return {};
-        if (got == 0 || *next == '\n')
-            break;
+        if (got == 0 || *next == '\n') {
+            line.resize(length);
+            return line;
+        }
         length++;
     }
-    line.resize(length);
-    return line;
+    errno = EMSGSIZE;
+    return {};
 }
 
 void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
@@ -89,7 +89,8 @@ std::optional<secret> rep_getpass(const char *prompt) {
 
     put(out, prompt);
     std::optional<secret> password = read_line_masked(in, &before, echo_off ? &silent : nullptr);
-    if (!password || password->size() == longest)
+    const int error = errno;
+    if (!password)
         tcflush(in, TCIFLUSH); // or the shell shows what is left of the line, and runs it
     if (echo_off)
         tcsetattr(in, TCSANOW, &settings);
@@ -103,5 +104,6 @@ std::optional<secret> rep_getpass(const char *prompt) {
         fflush(stdout);
         exit(1);
     }
+    errno = error;
     return password;
 }

@@ -4,12 +4,15 @@
 
 #include <optional>
 
-// One line of at most 255 characters without its newline, read byte by byte, so that nothing behind
-// it is taken. The rest of a longer line is the next reading; the end of input gives an empty one.
-// None: the descriptor cannot be read, or is a terminal that was closed.
+inline constexpr size_t longest_password = 255;
+
+// One line without its newline, read byte by byte, so that nothing behind it is taken. The end of
+// input gives an empty one. None and EMSGSIZE: the line is longer than a password. None otherwise:
+// the descriptor cannot be read, or is a terminal that was closed.
 std::optional<secret> read_line(int fd);
 
 // Prompts on the terminal and reads without echo; without a terminal, prompts on standard error and
-// reads standard input. An interrupt ends the process with status 1. The rest of a longer line is
-// dropped on a terminal. None: the input cannot be read, or ends before a line begins.
+// reads standard input. An interrupt ends the process with status 1. None and EMSGSIZE as above; on
+// a terminal the line is dropped then. None otherwise: the input cannot be read, or ends before a
+// line begins.
 std::optional<secret> rep_getpass(const char *prompt);

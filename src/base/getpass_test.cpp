@@ -12,13 +12,16 @@ namespace {
 TEST(GetpassTest, LinesOfADescriptor) {
     int ends[2];
     ASSERT_EQ(0, pipe(ends));
-    const std::string input = "first\n" + std::string(300, 'x') + "\n\nlast";
+    const std::string input =
+        "first\n" + std::string(255, 'x') + "\n\nlast\n" + std::string(256, 'x');
     ASSERT_TRUE(write_all(ends[1], input.data(), input.size()));
     close(ends[1]);
     for (const std::string &line :
-         {std::string("first"), std::string(255, 'x'), std::string(45, 'x'), std::string(),
-          std::string("last"), std::string()})
+         {std::string("first"), std::string(255, 'x'), std::string(), std::string("last")})
         EXPECT_EQ(line, read_line(ends[0])->text());
+    EXPECT_FALSE(read_line(ends[0])); // nothing is cut
+    EXPECT_EQ(EMSGSIZE, errno);
+    EXPECT_EQ("", read_line(ends[0])->text());
     close(ends[0]);
     EXPECT_FALSE(read_line(ends[0])); // a failure is not the empty password
 }
@@ -81,8 +84,8 @@ class TerminalTest : public testing::Test {
         child_ = forkpty(&master_, nullptr, nullptr, nullptr);
         ASSERT_NE(-1, child_);
         if (child_ == 0) {
-            secret password = *rep_getpass("Old password:");
-            const bool good = password.text() == "geheim" || password.text() == longest_;
+            const auto password = rep_getpass("Old password:");
+            const bool good = password ? password->text() == "geheim" : errno == EMSGSIZE;
             termios settings;
             tcgetattr(STDIN_FILENO, &settings);
             int left = 0;
@@ -107,7 +110,6 @@ class TerminalTest : public testing::Test {
         close(master_);
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
-    const std::string longest_ = std::string(255, 'x');
     int master_ = -1;
     pid_t child_ = -1;
     std::string shown_;
@@ -120,8 +122,8 @@ TEST_F(TerminalTest, PasswordIsNotShown) {
     EXPECT_EQ(42, status());
 }
 
-TEST_F(TerminalTest, TheRestOfALongLineIsNoCommand) {
-    const std::string line = longest_ + "rest\n";
+TEST_F(TerminalTest, TheRestOfALineThatIsTooLongIsNoCommand) {
+    const std::string line = std::string(300, 'x') + "\n";
     EXPECT_TRUE(write_all(master_, line.data(), line.size()));
     EXPECT_EQ(42, status());
 }

@@ -81,11 +81,13 @@ TEST(credtable, options_and_input_decide_the_change) {
     const std::string mismatch = "Mismatch - password unchanged.\n";
     const std::string no_password = mismatch + "Unable to get new password.\n";
     const std::string no_trust_password = mismatch + "Unable to get newpassword.\n";
+    const std::string longest(255, 'x'), long_input = longest + "\n" + longest + "\n";
+    const std::string too_long = "A password has at most 255 bytes.\nUnable to get new password.\n";
     const std::string remote = "interfaces remote ", changed = "Password changed for user tux";
     const struct {
         uid_t uid;
         std::vector<std::string> words;
-        const char *input;
+        std::string input;
         int status;
         std::string calls;
         std::string out = "", err = "";
@@ -94,6 +96,8 @@ TEST(credtable, options_and_input_decide_the_change) {
         {0, {"-s", "tux"}, "a\na\n", 0, "local tux 240 a"},
         {0, {"-s", "tux"}, "a\nb\n", 1, "", "", no_password},
         {0, {"-s", "tux"}, "", 0, "local tux 240 "},
+        {0, {"-s", "tux"}, long_input, 0, "local tux 240 " + longest},
+        {0, {"-s", "tux"}, "x" + long_input, 1, "", "", too_long},
         {0, {"-a", "-m", "HOST$"}, "", 0, "local HOST$ 251 host"},
         {0, {"-m", "host"}, "", 0, "local host$ 250 (none)"},
         {0, {"-s", "-a", "-i", "DOM"}, "a\na\n", 0, "local DOM$ 341 a"},

@@ -1,5 +1,7 @@
 #include "tool/options.h"
 
+#include "base/getpass.h"
+
 #include <cstdlib>
 #include <cstring>
 #include <unistd.h>
@@ -28,6 +30,8 @@ const char usage_text[] = "When run by root:\n"
                           "  -w PASSWORD          ldap admin password\n"
                           "  -x                   delete user\n"
                           "  -R ORDER             name resolve order\n";
+
+const char too_long_text[] = "A password has at most 255 bytes.\n";
 
 static std::string cut(const char *text) { return std::string(text, strnlen(text, name_limit)); }
 
@@ -82,8 +86,10 @@ std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real
             o.from_stdin = true;
             break;
         case 'w':
-            o.directory_secret = secret(std::string_view(optarg, strnlen(optarg, name_limit)));
+            o.directory_secret = secret(std::string_view(optarg));
             memset(optarg, 'X', strlen(optarg));
+            if (o.directory_secret.size() > longest_password)
+                return early_end{too_long_text, early_end::errors};
             o.flags |= PWFLAG_DIRECTORY_ADMIN_PW;
             break;
         case 'W':

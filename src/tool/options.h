@@ -12,7 +12,7 @@
 // Beside the flags of the local password change.
 constexpr uint32_t PWFLAG_DIRECTORY_ADMIN_PW = 0x080, PWFLAG_ROOT_MODE = 0x200;
 
-// Names and given secrets longer than this are cut.
+// Names longer than this are cut.
 constexpr size_t name_limit = 255;
 
 struct options {
@@ -34,6 +34,7 @@ struct early_end {
 };
 
 extern const char usage_text[];
+extern const char too_long_text[]; // of a password: it is never cut
 
 // The value of -w is overwritten in argv, so that the process list doesn't show it.
 std::variant<options, early_end> parse_options(int argc, char **argv, uid_t real_uid);

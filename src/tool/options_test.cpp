@@ -55,7 +55,8 @@ TEST(options, directory_secret) {
     command_line emptied({"-w", "geheim", "-W"});
     EXPECT_TRUE(std::get<options>(emptied.parse(0)).directory_secret.empty());
     command_line longer({"-w", std::string(300, 'a')});
-    EXPECT_EQ(std::get<options>(longer.parse(0)).directory_secret.size(), 255u);
+    EXPECT_EQ(std::get<early_end>(longer.parse(0)).text, too_long_text);
+    EXPECT_EQ(longer.words[2], std::string(300, 'X'));
 }
 
 } // namespace

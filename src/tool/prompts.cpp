@@ -4,6 +4,7 @@
 #include "tool/options.h"
 #include "tool/services.h"
 
+#include <cerrno>
 #include <unistd.h>
 
 void say(FILE *out, const std::string &text) {
@@ -14,7 +15,11 @@ void say(FILE *out, const std::string &text) {
 std::optional<secret> stdin_new_passwd() { return read_line(STDIN_FILENO); }
 
 std::optional<secret> get_pass(const char *prompt, bool from_stdin) {
-    return from_stdin ? stdin_new_passwd() : rep_getpass(prompt);
+    errno = 0;
+    auto password = from_stdin ? stdin_new_passwd() : rep_getpass(prompt);
+    if (!password && errno == EMSGSIZE)
+        say(stderr, too_long_text);
+    return password;
 }
 
 std::optional<secret> prompt_new_password(bool from_stdin) {

@@ -13,7 +13,7 @@ class tool_services;
 // A text for the user. Flushed at once: log lines reach the same outputs by another way.
 void say(FILE *out, const std::string &text);
 
-// None: the input cannot be read.
+// None: the input cannot be read, or is longer than a password, which get_pass reports.
 std::optional<secret> stdin_new_passwd();
 std::optional<secret> get_pass(const char *prompt, bool from_stdin);
 
