@@ -176,7 +176,12 @@ class parser {
 };
 
 std::optional<std::string> OpenConfFile(const std::string &file_name) {
-    std::optional<std::string> contents = file_load(file_name);
+    constexpr size_t largest = 16 << 20; // whoever names "/dev/zero" gets an error, not all memory
+    std::optional<std::string> contents = file_load(file_name, largest + 1);
+    if (contents && contents->size() > largest) {
+        contents.reset();
+        errno = EFBIG;
+    }
     if (!contents)
         DEBUG(1, "%s Unable to open configuration file \"%s\":\n\t%s\n", "params:OpenConfFile() -",
               file_name.c_str(), strerror(errno));

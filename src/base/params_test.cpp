@@ -59,7 +59,8 @@ TEST(ParamsTest, FaultsEndTheParse) {
         EXPECT_EQ("", parse(faulty, false));
     EXPECT_EQ("[a]|", parse("[a]\nb = 1\n", false, "a"));
     EXPECT_EQ("b=1|", parse("b = 1\nc = 2\n", false, "b"));
-    EXPECT_FALSE(pm_process("/nonexistent", nullptr, nullptr));
+    for (const char *file : {"/nonexistent", "/dev/zero"}) // the second one never ends
+        EXPECT_FALSE(pm_process(file, nullptr, nullptr));
 }
 
 } // namespace
