@@ -342,6 +342,14 @@ TEST_F(Accounts, NoChangeUndoesAnother) {
     lp_do_parameter(-1, "passdb backend", "kvssam");
 }
 
+TEST_F(Accounts, AnUnusableGroupFileIsReportedOnce) {
+    const std::string path = T + "/lock/group_mapping.xdir";
+    std::ofstream(path) << "no database";
+    expect("-D 0 -s -a games", 0,
+           "Failed to open group mapping xdir '" + path +
+               "' - 'Input/output error'\nAdded user games.\n");
+}
+
 TEST_F(Accounts, AStrangersOldGroupFileIsIgnored) {
     const std::string path = T + "/lock/group_mapping.kvs";
     std::ofstream(path) << "evil";

@@ -39,7 +39,7 @@ bool init_group_mapping() {
 static bool initialized() {
     if (init_group_mapping())
         return true;
-    PASSDB_LOG(0, "failed to initialize group mapping\n");
+    PASSDB_LOG(3, "failed to initialize group mapping\n"); // the store has said why, once
     return false;
 }
 

@@ -227,8 +227,10 @@ groupdb_backend *groupdb_kvs_init() {
         db = db_open(nullptr, state_path("group_mapping.kvs").c_str(), 0, KVS_DEFAULT,
                      O_RDWR | O_CREAT, 0600);
     if (!db) {
-        PASSDB_LOG(0, "Failed to open group mapping database: %s\n", strerror(errno));
-        PASSDB_LOG(0, "Failed to initialise kvs mapping backend\n");
+        static int level = 0; // later attempts tell nothing new
+        PASSDB_LOG(level, "Failed to open group mapping database: %s\n", strerror(errno));
+        PASSDB_LOG(3, "Failed to initialise kvs mapping backend\n");
+        level = 3;
         return nullptr;
     }
     return &groups;

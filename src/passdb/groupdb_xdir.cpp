@@ -357,11 +357,17 @@ groupdb_backend *groupdb_xdir_init() {
     xdir_global_init();
     directory = xdir_init(nullptr);
     xdir_set_create_perms(*directory, 0600);
+    xdir_set_debug(*directory, [](int level, const std::string &text) {
+        PASSDB_LOG(level == 0 ? 0 : level + 2, "%s", text.c_str());
+    });
     if (open_directory(path))
         return &groups;
-    PASSDB_LOG(0, "Failed to open group mapping xdir '%s' - '%s'\n", path.c_str(),
-               xdir_errstring(*directory).c_str());
-    PASSDB_LOG(0, "Failed to initialise xdir mapping backend\n");
+    const std::string system_error = strerror(errno), error = xdir_errstring(*directory);
+    static int level = 0; // later attempts tell nothing new
+    PASSDB_LOG(level, "Failed to open group mapping xdir '%s' - '%s'\n", path.c_str(),
+               error.empty() ? system_error.c_str() : error.c_str());
+    PASSDB_LOG(3, "Failed to initialise xdir mapping backend\n");
+    level = 3;
     hmem_free(directory);
     directory = nullptr;
     return nullptr;
