@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <unistd.h>
 
 namespace {
 
@@ -21,6 +23,14 @@ bool case_tables_loaded;
 const uint8_t *valid;      // 0: invalid; from its file, or else
 uint8_t made_valid[UNITS]; // made here
 unsigned valid_generation; // of the charsets for which it was made
+
+// The programs of a build have their tables beside them, installed ones those of the installation.
+std::string table_directory() {
+    std::error_code error;
+    const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
+    const std::string own = program.parent_path() / "share";
+    return access((own + "/upcase.dat").c_str(), R_OK) == 0 ? own : CREDTABLE_CODEPAGEDIR;
+}
 
 template <class T> void map(const T *&table, const std::string &path) {
     table = static_cast<const T *>(map_file(path, UNITS * sizeof(T)));
@@ -58,7 +68,7 @@ void load_case_tables(const std::string &directory) {
     if (case_tables_loaded)
         return;
     case_tables_loaded = true; // first: the log may want to know a letter's other case
-    const std::string from = directory.empty() ? CREDTABLE_CODEPAGEDIR : directory;
+    const std::string from = directory.empty() ? table_directory() : directory;
     map(upcase, from + "/upcase.dat");
     map(lowcase, from + "/lowcase.dat");
     if (!upcase)
@@ -95,7 +105,7 @@ bool isupper_w(char16_t u) { return tolower_w(u) != u; }
 void init_valid_table() {
     if (valid && valid != made_valid)
         return;
-    map(valid, CREDTABLE_CODEPAGEDIR "/valid.dat");
+    map(valid, table_directory() + "/valid.dat");
     if (valid)
         return;
     DEBUG(2, "creating default valid table\n");

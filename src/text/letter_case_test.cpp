@@ -28,7 +28,7 @@ TEST(UtilUnistr, TextsEndAtTheirTerminator) {
 
 TEST(CaseTables, KnowAccentsAndKeepLateScripts) {
     gfree_case_tables();
-    load_case_tables(TEST_CASE_TABLES);
+    load_case_tables();
     const struct {
         char16_t lower, upper;
     } pairs[] = {{'a', 'A'}, {0xE9, 0xC9}, {0xFF, 0x178}, {0x3B1, 0x391}, {0x44F, 0x42F}};
