@@ -142,6 +142,7 @@ struct ntlmssp_message {
     std::optional<VERSION> Version; // not every message with the flag has one
 
     static constexpr uint32_t ndr_align = 4;
+    static constexpr uint32_t ndr_flags = NDR_PRINT_HEX;
 
   protected:
     explicit ntlmssp_message(ntlmssp_command type) : MessageType(type) {}
@@ -263,6 +264,7 @@ struct LMv2_RESPONSE {
 
     static constexpr auto ndr_name = "LMv2_RESPONSE";
     static constexpr uint32_t ndr_align = 1;
+    static constexpr uint32_t ndr_flags = NDR_PRINT_HEX;
     static void ndr(auto &v, auto &r) {
         v("Response", r.Response, wire::secret{16});
         v("ChallengeFromClient", r.ChallengeFromClient);
@@ -280,6 +282,7 @@ struct NTLMv2_CLIENT_CHALLENGE {
 
     static constexpr auto ndr_name = "NTLMv2_CLIENT_CHALLENGE";
     static constexpr uint32_t ndr_align = 4;
+    static constexpr uint32_t ndr_flags = NDR_PRINT_HEX;
     static void ndr(auto &v, auto &r) {
         v("RespType", r.RespType);
         v("HiRespType", r.HiRespType);

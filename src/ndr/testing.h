@@ -172,6 +172,7 @@ inline std::vector<std::unique_ptr<any_record>> every_record() {
     ADD(lsa_AsciiString, 8 + 12 + 3, r.string = "abc");
     ADD(lsa_AsciiStringLarge, 8 + 12 + 3, r.string = "abc");
     ADD(lsa_PrivilegeSet, 12 + 12, r.count = 1; r.set.resize(1));
+    ADD(netr_Authenticator, 12);
     ADD(netr_SamInfo3, 204);
     ADD(netr_SamInfo3, 0, r = logon());
     ADD(netr_CryptPassword, 516, r = {secret_of(512), 7});
