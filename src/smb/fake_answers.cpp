@@ -10,63 +10,42 @@
 namespace fake {
 
 connection::replies connection::answer(const fake_request &request) {
-    if (auto hook = smb.commands_.find(request.command); hook != smb.commands_.end())
-        return hook->second(request);
-    const auto passwords = [&] {
-        std::map<std::string, std::string> all;
-        for (const auto &[user, account] : profile.users)
-            all[user] = account.password;
-        return all;
+    using answerer = std::function<replies(connection &, const fake_request &)>;
+    static const std::map<uint8_t, answerer> answers = {
+        {NEGOTIATE, &connection::negotiate},
+        {SESSION_SETUP, &connection::session_setup},
+        {LOGOFF, &connection::log_off},
+        {TREE_CONNECT, &connection::tree_connect},
+        {TREE_CONNECTX, &connection::tree_connect},
+        {TREE_DISCONNECT, &connection::tree_disconnect},
+        {ECHO, &connection::echo},
+        {NT_CREATE, &connection::nt_create},
+        {OPENX, &connection::open_x},
+        {READX, &connection::read_x},
+        {WRITEX, &connection::write_x},
+        {LOCKINGX, &connection::locking_x},
+        {CLOSE, &connection::close_file},
+        {TRANS, &connection::transact},
+        {TRANS_SECONDARY, &connection::transact},
+        {TRANS2, &connection::transact},
+        {TRANS2_SECONDARY, &connection::transact},
+        {NT_TRANS, &connection::transact},
+        {NT_TRANS_SECONDARY, &connection::transact},
+        {NT_CANCEL, [](auto &, auto &) { return replies(); }},
     };
-    const auto before = passwords();
-    const replies answers = [&]() -> replies {
-        switch (request.command) {
-        case NEGOTIATE:
-            return negotiate(request);
-        case SESSION_SETUP:
-            return session_setup(request);
-        case TREE_CONNECT:
-        case TREE_CONNECTX:
-            return tree_connect(request);
-        case TREE_DISCONNECT:
-            trees.erase(request.tid);
-            return {{}};
-        case LOGOFF:
-            sessions.erase(request.uid);
-            return {{.words = fake_words({0xFF, 0})}};
-        case ECHO:
-            return echo(request);
-        case NT_CREATE:
-            return nt_create(request);
-        case OPENX:
-            return open_x(request);
-        case READX:
-            return read_x(request);
-        case WRITEX:
-            return write_x(request);
-        case CLOSE:
-            return close_file(request);
-        case TRANS:
-        case TRANS2:
-        case NT_TRANS:
-        case TRANS_SECONDARY:
-        case TRANS2_SECONDARY:
-        case NT_TRANS_SECONDARY:
-            return transact(request);
-        case NT_CANCEL:
-            return {};
-        case 0x24: // an oplock is given back: no answer
-            if (request.words.size() == 16 && request.words[6] == 2)
-                return {};
-            return {{.words = fake_words({0xFF, 0})}};
-        default:
-            return {{}};
+    if (const auto hook = smb.commands_.find(request.command); hook != smb.commands_.end())
+        return hook->second(request);
+    const auto found = answers.find(request.command);
+    return found == answers.end() ? replies{{}} : found->second(*this, request);
+}
+
+// Whoever changed one: a command, or a server behind a pipe.
+void connection::note_passwords() {
+    for (const auto &[user, account] : profile.users)
+        if (std::string &known = passwords[user]; known != account.password) {
+            known = account.password;
+            note("password " + user + " " + known);
         }
-    }();
-    for (const auto &[user, password] : passwords())
-        if (auto old = before.find(user); old == before.end() || old->second != password)
-            note("password " + user + " " + password);
-    return answers;
 }
 
 connection::replies connection::negotiate(const fake_request &request) {
@@ -213,6 +192,11 @@ connection::replies connection::session_setup(const fake_request &request) {
     return {logged_on(user, account.status, nullptr)};
 }
 
+connection::replies connection::log_off(const fake_request &request) {
+    sessions.erase(request.uid);
+    return {{.words = fake_words({0xFF, 0})}};
+}
+
 // ---- trees, echo
 
 connection::replies connection::tree_connect(const fake_request &request) {
@@ -240,6 +224,11 @@ connection::replies connection::tree_connect(const fake_request &request) {
         bytes.zeros(1);
     bytes.text("NTFS", unicode);
     return {{.words = fake_words({0xFF, 0, 1}), .bytes = bytes.out}};
+}
+
+connection::replies connection::tree_disconnect(const fake_request &request) {
+    trees.erase(request.tid);
+    return {{}};
 }
 
 connection::replies connection::echo(const fake_request &request) {
@@ -341,12 +330,13 @@ connection::replies connection::write_x(const fake_request &request) {
     if (file == files.end())
         return {{.status = uint32_t(NT_STATUS_INVALID_HANDLE)}};
     const size_t size = words.u16(20) | size_t{words.u16(18)} << 16, at = words.u16(22);
-    const size_t area = packet.size() - request.bytes.size(); // of a chain, the last goes first
-    expect(at >= 32 && at + size <= packet.size(), "the data lie outside of the packet");
-    expect(at + size == packet.size() || area > at, "bytes behind the data");
-    if (at + size > packet.size())
+    if (at + size > packet.size() || size > request.bytes.size()) {
+        fault("2f: the data do not fit");
         return {{.status = uint32_t(NT_STATUS_INVALID_PARAMETER)}};
+    }
     const auto data = packet.subspan(at, size);
+    expect(std::ranges::equal(data, std::span(request.bytes).last(size)),
+           "the data do not lie at the end of the byte area");
     if (file->second.pipe) {
         if (DATA_BLOB message = file->second.pipe(data); !message.empty())
             file->second.messages.push_back(std::move(message));
@@ -360,6 +350,11 @@ connection::replies connection::write_x(const fake_request &request) {
         std::ranges::copy(data, content.begin() + ssize_t(offset));
     }
     return {{.words = fake_words({0xFF, 0, uint16_t(size), 0, uint16_t(size >> 16), 0})}};
+}
+
+connection::replies connection::locking_x(const fake_request &request) {
+    const bool gives_oplock_back = request.words.size() == 16 && request.words[6] == 2;
+    return gives_oplock_back ? replies() : replies{{.words = fake_words({0xFF, 0})}};
 }
 
 connection::replies connection::close_file(const fake_request &request) {
@@ -406,8 +401,8 @@ connection::replies connection::transact(const fake_request &request) {
         trans.function = nt ? words.u16(36) : 0;
         trans.max_params = nt ? words.u32(11) : words.u16(4);
         trans.max_data = nt ? words.u32(15) : words.u16(6);
-        if (request.command ==
-            TRANS) { // the name stands before the parameters, perhaps after a pad
+        if (request.command == TRANS) {
+            // The name stands before the parameters, perhaps after a pad.
             fake_request named = request;
             const size_t area = 33 + request.words.size() + 2, params = words.u16(20);
             named.bytes.resize(std::min(named.bytes.size(), params - std::min(params, area)));

@@ -151,6 +151,7 @@ void connection::take_smb(DATA_BLOB whole) {
         smb.seen.push_back(*request);
         answer_command = request->command;
         last = answer(*request);
+        note_passwords();
         if (last.empty())
             break;
         members.emplace_back(answer_command, last.front());

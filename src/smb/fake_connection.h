@@ -15,6 +15,7 @@ namespace fake {
 
 enum : uint8_t { // commands
     CLOSE = 0x04,
+    LOCKINGX = 0x24,
     TRANS = 0x25,
     TRANS_SECONDARY = 0x26,
     ECHO = 0x2B,
@@ -46,7 +47,7 @@ inline constexpr uint32_t MORE_PROCESSING = 0xC0000016, MORE_DATA = 0x80000005;
 inline constexpr uint16_t ENCRYPTION_CONTEXT = 0x0107;
 
 inline bool is_andx(uint8_t command) {
-    static const std::set<uint8_t> all = {0x24,          OPENX,  READX,         WRITEX,
+    static const std::set<uint8_t> all = {LOCKINGX,      OPENX,  READX,         WRITEX,
                                           SESSION_SETUP, LOGOFF, TREE_CONNECTX, NT_CREATE};
     return all.contains(command);
 }
@@ -121,7 +122,10 @@ struct held_answer {
 struct connection {
     using replies = std::vector<fake_reply>;
 
-    connection(fake_smb &server, int socket) : smb(server), fd(socket) {}
+    connection(fake_smb &server, int socket) : smb(server), fd(socket) {
+        for (const auto &[user, account] : profile.users)
+            passwords[user] = account.password;
+    }
 
     fake_smb &smb;
     const int fd;
@@ -152,6 +156,7 @@ struct connection {
     bool sealed = false; // both ways, from now on
     bool seal_next = false;
 
+    std::map<std::string, std::string> passwords = {}; // as far as they are noted
     std::map<uint16_t, open_file> files = {};
     std::map<uint16_t, transaction> transactions = {};
 
@@ -181,6 +186,7 @@ struct connection {
     std::array<uint8_t, 8> signature(std::span<const uint8_t> smb_packet, uint32_t seqnum) const;
 
     replies answer(const fake_request &request);
+    void note_passwords();
     DATA_BLOB frame(const std::vector<std::pair<uint8_t, fake_reply>> &members) const;
     void send(DATA_BLOB packet);
     void flush();
@@ -189,12 +195,15 @@ struct connection {
     replies session_setup(const fake_request &request);
     fake_reply logged_on(const std::string &user, NTSTATUS status, const DATA_BLOB *blob);
     void start_signing(const secret &key, std::span<const uint8_t> response);
+    replies log_off(const fake_request &request);
     replies tree_connect(const fake_request &request);
+    replies tree_disconnect(const fake_request &request);
     replies echo(const fake_request &request);
     replies nt_create(const fake_request &request);
     replies open_x(const fake_request &request);
     replies read_x(const fake_request &request);
     replies write_x(const fake_request &request);
+    replies locking_x(const fake_request &request);
     replies close_file(const fake_request &request);
 
     std::optional<uint16_t> open(std::string name, bool create);
