@@ -3,7 +3,7 @@
 //
 //   fake_server [--user NAME:PASSWORD[:STATUS]]... [--signing off|on|required] [--no-extended]
 //               [--max-buffer N] [--dialect N] [--session HEX] [--rap N] [--delay MS]
-//               [--smb COMMAND=WHAT]... [--samr WHAT] [--log FILE]
+//               [--smb COMMAND=WHAT]... [--samr WHAT]... [--log FILE]
 //
 // STATUS, a number, is what the user is told after the right password; that of the user "" is told
 // to anonymous ones. --session is the answer to a NetBIOS session request, or "silent", --rap that
@@ -13,6 +13,7 @@
 // --samr does so for the account manager, which stands behind the pipe "samr": "none" (no such
 // pipe), "nak" (the bind is refused), "status=N" (the change is refused), "fault=N", "signature"
 // (one bit of the answer is wrong), "empty" (an answer without a result), "close" or "silent".
+// Given several times, each is for one opening of the pipe, the last for all that follow.
 //
 // FILE gets a line for each logon ("logon USER STATUS"), each new password ("password USER NEW")
 // and each fault of the client ("fault TEXT").
@@ -25,6 +26,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
 #include <fstream>
 #include <functional>
 
@@ -71,7 +73,7 @@ int main(int argc, char **argv) {
     debug_level[DEBUG_ALL] = -1;
     fake_profile profile;
     std::map<uint8_t, std::string> commands;
-    std::string samr;
+    std::deque<std::string> samr;
     std::ofstream log;
 
     const std::map<std::string, std::function<void(const std::string &)>> options = {
@@ -102,7 +104,7 @@ int main(int argc, char **argv) {
          [&](const std::string &text) {
              commands[uint8_t(number(text))] = text.substr(text.find('=') + 1);
          }},
-        {"--samr", [&](const std::string &text) { samr = text; }},
+        {"--samr", [&](const std::string &text) { samr.push_back(text); }},
         {"--log", [&](const std::string &text) { log.open(text, std::ios::app); }},
         {"-d", [](const std::string &) {}},
     };
@@ -127,10 +129,14 @@ int main(int argc, char **argv) {
             leave(what);
             return {{.status = number(what)}};
         });
-    if (samr != "none")
+    if (samr.empty())
+        samr = {"well"};
+    if (samr.front() != "none")
         server.on_pipe("samr", [&]() -> fake_pipe {
             auto peer = std::make_shared<rpc_peer>(&server.profile.users);
-            spoil(*peer, samr);
+            spoil(*peer, samr.front());
+            if (samr.size() > 1)
+                samr.pop_front();
             return [&server, peer](std::span<const uint8_t> message) {
                 DATA_BLOB answer = peer->take(message);
                 for (const std::string &fault :

@@ -187,11 +187,11 @@ static NTSTATUS cli_pipe_validate_current_pdu(rpc_pipe_client *client, RPC_HDR &
     return NT_STATUS_OK;
 }
 
-// Reads on until the fragment has that many bytes.
+// Reads the rest of a fragment of that size.
 static evhub_req *fill_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
                             DATA_BLOB &fragment, size_t size) {
     const size_t have = fragment.size();
-    fragment.resize(std::max(have, size));
+    fragment.resize(size);
     return rpc_read_send(ctx, ev, transport, std::span(fragment).subspan(have));
 }
 
@@ -223,12 +223,14 @@ static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer 
 
     for (size_t received = 0;; fragment.clear()) {
         RPC_HDR hdr;
-        step.reset(fill_send(req, ev, transport, fragment, RPC_HEADER_LEN));
-        co_await step;
-        status = rpc_read_recv(step);
+        if (fragment.size() < RPC_HEADER_LEN) {
+            step.reset(fill_send(req, ev, transport, fragment, RPC_HEADER_LEN));
+            co_await step;
+            status = rpc_read_recv(step);
+        }
         if (status == NT_STATUS_OK)
             status = parse_rpc_header(client, fragment, hdr);
-        if (status == NT_STATUS_OK) {
+        if (status == NT_STATUS_OK && fragment.size() < hdr.frag_len) {
             step.reset(fill_send(req, ev, transport, fragment, hdr.frag_len));
             co_await step;
             status = rpc_read_recv(step);
@@ -485,7 +487,7 @@ static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_call_
         !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment)
         co_return NT_STATUS_INVALID_PARAMETER;
     const ndr_interface_call *operation = &table->calls[opnum];
-    log_call(operation, NDR_IN, call);
+    log_call(operation, NDR_IN | NDR_SET_VALUES, call);
     ndr_push arguments;
     ndr_error_code error = operation->push(arguments, NDR_IN, call);
     if (error != NDR_ERR_SUCCESS)

@@ -41,6 +41,19 @@ TEST_F(CliSamr, TheServerTakesTheNewPasswordForTheOldOne) {
     EXPECT_EQ(users["user"].password, "SecREt01");
 }
 
+TEST_F(CliSamr, ASealedChangeIsOnePacket) {
+    client = loopback_client(frame, peer, ndr_table_samr);
+    ASSERT_EQ(rpc_pipe_bind(client, rpccli_ntlmssp_bind_data(PIPE_AUTH_TYPE_NTLMSSP,
+                                                             DCERPC_AUTH_LEVEL_PRIVACY, "", "user",
+                                                             &before)),
+              NT_STATUS_OK);
+    EXPECT_EQ(rpccli_samr_chgpasswd_user2(client, "user", after, before), NT_STATUS_OK);
+    const DATA_BLOB &packet = loopback_of(client).sent.back();
+    ASSERT_EQ(packet.size(), 1200u);
+    EXPECT_EQ(get_le32(&packet[16]), 1148u); // of arguments
+    EXPECT_EQ(packet[1200 - 16 - 8 + 2], 4); // padding
+}
+
 TEST_F(CliSamr, LmHashesTravelOnlyIfAllowedAndIfBothPasswordsHaveOne) {
     const std::string none(32, '0');
     struct {
