@@ -2,20 +2,6 @@
 #include "rpc/loopback.h"
 #include "text/testing.h"
 
-// An operation for these tests: gives back what it gets.
-struct reverse {
-    static constexpr auto ndr_name = "reverse";
-    static constexpr uint16_t opnum = 300;
-    struct {
-        DATA_BLOB data; // travels behind its length
-    } in, out;
-
-    static void ndr_in(auto &v, auto &r) { v("data", r.in.data); }
-    static void ndr_out(auto &v, auto &r) { v("data", r.out.data); }
-};
-static const ndr_interface_table reversing =
-    ndr_interface<reverse>("reversing", "11223344-1234-abcd-ef00-0123456789ac", 1, {});
-
 class CliPipe : public testing::Test {
   protected:
     std::map<std::string, test_account> users{{"user", {"Password"}}};
@@ -25,9 +11,7 @@ class CliPipe : public testing::Test {
     loopback *pipe;
 
     CliPipe() {
-        peer.on<reverse>(reversing, [](reverse &call) {
-            call.out.data.assign(call.in.data.rbegin(), call.in.data.rend());
-        });
+        offer_reverse(peer);
         open(reversing);
     }
     ~CliPipe() { EXPECT_EQ(peer.faults, ""); }
@@ -44,16 +28,7 @@ class CliPipe : public testing::Test {
                                  ? std::make_unique<cli_pipe_auth_data>()
                                  : rpccli_ntlmssp_bind_data(type, level, "", "user", &password));
     }
-    NTSTATUS call(size_t size) {
-        reverse r;
-        r.in.data.resize(size);
-        for (size_t i = 0; i < size; i++)
-            r.in.data[i] = uint8_t(i * 7);
-        const NTSTATUS status = rpc_call(client, reversing, r);
-        std::ranges::reverse(r.in.data);
-        EXPECT_TRUE(status != NT_STATUS_OK || r.in.data == r.out.data);
-        return status;
-    }
+    NTSTATUS call(size_t size) { return call_reverse(client, size); }
 };
 
 TEST_F(CliPipe, AnAnonymousBindIsOnePacket) {
@@ -71,8 +46,6 @@ TEST_F(CliPipe, CallsPassWhateverTheTransportAndTheByteOrder) {
     for (bool transacts : {false, true})
         for (size_t piece : {SIZE_MAX, size_t{100}, size_t{7}})
             for (bool big_endian : {false, true}) {
-                if (transacts && piece < 16)
-                    continue;
                 open(reversing);
                 pipe->transacts = transacts;
                 pipe->piece = piece;
@@ -103,7 +76,7 @@ TEST_F(CliPipe, CallsAreSignedAndSealed) {
         ASSERT_EQ(bind(p.type, p.level), NT_STATUS_OK) << p.type << " " << p.level;
         for (size_t size : {0, 1, 5, 10000})
             EXPECT_EQ(call(size), NT_STATUS_OK) << p.type << " " << p.level << " " << size;
-        const std::string zeros(32, 0), all(pipe->sent.back().begin(), pipe->sent.back().end());
+        const std::string all(pipe->sent.back().begin(), pipe->sent.back().end());
         EXPECT_EQ(all.find("\x15\x1c\x23") == all.npos, p.level == DCERPC_AUTH_LEVEL_PRIVACY);
     }
 }
@@ -160,4 +133,97 @@ TEST_F(CliPipe, ADamagedAnswerIsNeverTheServersRefusal) {
         }
         EXPECT_GT(bits, 8 * 48u);
     }
+}
+
+TEST_F(CliPipe, WhatAServerMayAnswerToACall) {
+    const DATA_BLOB header{5, 0, 2, 3, 16, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    struct {
+        const char *what;
+        std::vector<std::pair<size_t, DATA_BLOB>> changes; // places in the header
+        size_t size;                                       // of the packet
+        NTSTATUS status;
+        bool answered = false;
+    } cases[] = {
+        {"an answer without results", {}, 24, NT_STATUS_BUFFER_TOO_SMALL},
+        {"no room for its own header", {}, 23, NT_STATUS_BUFFER_TOO_SMALL},
+        {"shorter than all headers", {{8, {15, 0}}}, 24, NT_STATUS_BUFFER_TOO_SMALL},
+        {"longer than agreed", {{8, {0x88, 0x13}}}, 5000, NT_STATUS_BUFFER_TOO_SMALL},
+        {"longer than it says", {{8, {24, 0}}}, 30, NT_STATUS_INVALID_PARAMETER},
+        {"a signature nobody asked for", {{10, {16, 0}}}, 60, NT_STATUS_INVALID_PARAMETER},
+        {"a fault", {{2, {3}}, {24, {2, 0, 1, 0x1C}}}, 32, NTSTATUS{0x1C010002}, true},
+        {"a fault without a number", {{2, {3}}}, 32, NT_STATUS_UNSUCCESSFUL, true},
+        {"half a fault", {{2, {3}}}, 26, NT_STATUS_BUFFER_TOO_SMALL},
+        {"a refused bind", {{2, {13}}}, 24, NT_STATUS_NETWORK_ACCESS_DENIED},
+        {"a bind's answer", {{2, {12}}}, 24, NT_STATUS_INVALID_INFO_CLASS},
+        {"a request", {{2, {0}}}, 24, NT_STATUS_INVALID_INFO_CLASS},
+        {"no known packet", {{2, {16}}}, 24, NT_STATUS_INVALID_INFO_CLASS},
+    };
+    no_log quiet;
+    ASSERT_EQ(bind(), NT_STATUS_OK);
+    pipe->transacts = true; // all of the answer comes at once
+    for (const auto &c : cases) {
+        peer.tamper = [&](DATA_BLOB &packet) {
+            packet = header;
+            packet.resize(c.size);
+            put_le16(&packet[8], uint16_t(c.size));
+            for (const auto &[at, bytes] : c.changes)
+                std::ranges::copy(bytes, packet.begin() + long(at));
+        };
+        pipe->waiting.clear();
+        EXPECT_EQ(call(1), c.status) << c.what;
+        EXPECT_EQ(client->answered, c.answered) << c.what;
+    }
+}
+
+TEST_F(CliPipe, TheByteOrderOfAnAnswerStays) {
+    no_log quiet;
+    peer.max_frag = 100;
+    ASSERT_EQ(bind(), NT_STATUS_OK);
+    peer.big_endian = true;
+    peer.tamper = [&](DATA_BLOB &) { peer.big_endian = false; }; // from the second packet on
+    EXPECT_EQ(call(200), NT_STATUS_INVALID_PARAMETER);
+}
+
+TEST_F(CliPipe, WhatAServerMayAnswerToABind) {
+    const size_t result = 40, syntax = 44; // behind a secondary address of 8 bytes
+    struct {
+        const char *what;
+        std::vector<std::pair<size_t, uint8_t>> changes;
+        NTSTATUS status;
+    } cases[] = {
+        {"no flags", {{3, 0}}, NT_STATUS_OK},
+        {"the interface is not there", {{result, 2}}, NT_STATUS_OK}, // the first call gets a fault
+        {"another transfer syntax", {{syntax, 0}}, NT_STATUS_BUFFER_TOO_SMALL},
+        {"another version of it", {{syntax + 16, 1}}, NT_STATUS_BUFFER_TOO_SMALL},
+        {"a refusal", {{2, 13}}, NT_STATUS_NETWORK_ACCESS_DENIED},
+        {"a response", {{2, 2}}, NT_STATUS_INVALID_INFO_CLASS},
+    };
+    no_log quiet;
+    for (const auto &c : cases) {
+        open(reversing);
+        peer.tamper = [&](DATA_BLOB &packet) {
+            for (const auto &[at, byte] : c.changes)
+                packet[at] = byte;
+        };
+        EXPECT_EQ(bind(), c.status) << c.what;
+    }
+    for (pipe_auth_type type : {PIPE_AUTH_TYPE_NTLMSSP, PIPE_AUTH_TYPE_SPNEGO_NTLMSSP}) {
+        open(reversing);
+        peer.tamper = [&](DATA_BLOB &packet) { packet[10] = packet[11] = 0; }; // no challenge
+        EXPECT_EQ(bind(type, DCERPC_AUTH_LEVEL_PRIVACY), NT_STATUS_INVALID_PARAMETER);
+        EXPECT_EQ(pipe->sent.size(), 1u);
+    }
+}
+
+TEST_F(CliPipe, WhatDoesNotFitTheInterfaceIsNotSent) {
+    EXPECT_EQ(call(1), NT_STATUS_INVALID_PARAMETER); // before the bind
+    ASSERT_EQ(bind(), NT_STATUS_OK);
+    const size_t sent = pipe->sent.size();
+    reverse r;
+    EXPECT_EQ(cli_do_rpc_ndr(client, reversing, reversing.num_calls, &r),
+              NT_STATUS_INVALID_PARAMETER);
+    EXPECT_EQ(cli_do_rpc_ndr(client, reversing, 5, &r), NT_STATUS_INVALID_PARAMETER);
+    EXPECT_EQ(cli_do_rpc_ndr(client, ndr_table_samr, 300, &r), NT_STATUS_INVALID_PARAMETER);
+    EXPECT_EQ(pipe->sent.size(), sent);
+    EXPECT_TRUE(client->answered);
 }

@@ -75,3 +75,31 @@ inline rpc_pipe_client *loopback_client(HMEM_CTX *ctx, rpc_peer &peer,
 inline loopback &loopback_of(const rpc_pipe_client *client) {
     return static_cast<loopback &>(*client->transport);
 }
+
+// An operation for the tests: gives back what it gets.
+struct reverse {
+    static constexpr auto ndr_name = "reverse";
+    static constexpr uint16_t opnum = 300;
+    struct {
+        DATA_BLOB data; // travels behind its length
+    } in, out;
+
+    static void ndr_in(auto &v, auto &r) { v("data", r.in.data); }
+    static void ndr_out(auto &v, auto &r) { v("data", r.out.data); }
+};
+inline const ndr_interface_table reversing = ndr_interface<reverse>(
+    "reversing", "11223344-1234-abcd-ef00-0123456789ac", 1, {"ncacn_np:[\\pipe\\reversing]"});
+
+inline void offer_reverse(rpc_peer &peer) {
+    peer.on<reverse>(reversing, [](reverse &call) {
+        call.out.data.assign(call.in.data.rbegin(), call.in.data.rend());
+    });
+}
+inline NTSTATUS call_reverse(rpc_pipe_client *client, size_t size) {
+    reverse r;
+    for (size_t i = 0; i < size; i++)
+        r.in.data.push_back(uint8_t(i * 7));
+    const NTSTATUS status = rpc_call(client, reversing, r);
+    std::ranges::reverse(r.in.data);
+    return status == NT_STATUS_OK && r.in.data != r.out.data ? NT_STATUS_DATA_ERROR : status;
+}

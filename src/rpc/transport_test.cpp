@@ -1,0 +1,196 @@
+#include "base/testing.h"
+#include "base/time.h"
+#include "ndr/samr.h"
+#include "rpc/cli_pipe_open.h"
+#include "rpc/cli_samr.h"
+#include "rpc/interfaces.h"
+#include "rpc/loopback.h"
+#include "rpc/transport_np.h"
+#include "rpc/transport_sock.h"
+#include "smb/fake_client.h"
+#include "smb/rap_calls.h"
+
+// ---- sockets
+
+static rpc_pipe_client *client_over(HMEM_CTX *ctx, unique_fd fd) {
+    auto *client = hmem_make<rpc_pipe_client>(ctx);
+    client->transport = rpc_transport_sock_init(client, std::move(fd));
+    client->abstract_syntax = reversing.syntax_id;
+    return client;
+}
+
+TEST(SocketTransport, CallsPassOverASocket) {
+    hmem_frame frame;
+    test_server server([](int fd, std::string &note) {
+        rpc_peer peer;
+        offer_reverse(peer);
+        peer.serve(fd);
+        note = peer.faults;
+    });
+    rpc_pipe_client *client = client_over(frame, std::move(server.client));
+    EXPECT_EQ(rpccli_set_timeout(client, 5000), 10000u);
+    EXPECT_EQ(rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>()), NT_STATUS_OK);
+    EXPECT_EQ(call_reverse(client, 20000), NT_STATUS_OK);
+    EXPECT_EQ(rpccli_set_timeout(client, 1), 5000u);
+    hmem_free(client); // closes the socket
+    EXPECT_EQ(server.finish(), "");
+}
+
+TEST(SocketTransport, AFailureIsTheEnd) {
+    struct {
+        test_server::play play;
+        NTSTATUS status;
+    } cases[] = {
+        {[](int fd, std::string &) {
+             char packet[100];
+             sys_read(fd, packet, sizeof packet);
+         },
+         NT_STATUS_PIPE_BROKEN},
+        {[](int, std::string &) { pause(); }, NT_STATUS_IO_TIMEOUT},
+    };
+    for (const auto &c : cases) {
+        hmem_frame frame;
+        test_server server(c.play);
+        rpc_pipe_client *client = client_over(frame, std::move(server.client));
+        rpccli_set_timeout(client, 100);
+        const timeval start = timeval_current();
+        EXPECT_EQ(rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>()), c.status);
+        EXPECT_LT(timeval_elapsed(start), 2);
+        EXPECT_FALSE(rpccli_is_connected(client));
+        EXPECT_EQ(call_reverse(client, 1), NT_STATUS_CONNECTION_INVALID);
+        EXPECT_TRUE(client->answered); // nothing went out
+        EXPECT_EQ(client->transport->set_timeout(1), 0u);
+    }
+}
+
+TEST(SocketTransport, ALocalPathIsNeverCut) {
+    rpc_pipe_client *client;
+    EXPECT_EQ(rpc_pipe_open_ncalrpc(nullptr, std::string(200, 'x'), reversing.syntax_id, client),
+              map_nt_error_from_unix(ENAMETOOLONG));
+    EXPECT_EQ(client, nullptr);
+}
+
+// ---- named pipes
+
+class NamedPipe : public testing::Test {
+  protected:
+    fake_smb server{{.users = {{"user", {"Password"}}}}};
+    std::optional<fake_client> connection;
+    cli_state *cli = nullptr;
+    const secret password{"Password"}, other{"SecREt01"};
+
+    NamedPipe() {
+        for (const char *name : {"samr", "reversing"})
+            server.on_pipe(name, [this] {
+                auto peer = std::make_shared<rpc_peer>(&server.profile.users);
+                offer_reverse(*peer);
+                return [peer](std::span<const uint8_t> message) {
+                    const DATA_BLOB answer = peer->take(message);
+                    if (!peer->faults.empty())
+                        abort();
+                    return answer;
+                };
+            });
+        smb_register_ndr_interface(&reversing);
+    }
+    void log_on() {
+        connection.emplace(server);
+        cli = connection->cli;
+        ASSERT_EQ(connection->log_on("user", "Password"), NT_STATUS_OK);
+        ASSERT_EQ(cli_init_creds(cli, "user", "HOME", &password), NT_STATUS_OK);
+    }
+    void finish() {
+        connection.reset();
+        EXPECT_EQ(server.finish(), "");
+    }
+};
+
+TEST_F(NamedPipe, CallsPassInPiecesOfTheServersSize) {
+    for (const pipe_auth_type type : {PIPE_AUTH_TYPE_NONE, PIPE_AUTH_TYPE_SPNEGO_NTLMSSP}) {
+        log_on();
+        rpc_pipe_client *client;
+        ASSERT_EQ(type == PIPE_AUTH_TYPE_NONE
+                      ? cli_rpc_pipe_open_noauth(cli, reversing.syntax_id, client)
+                      : cli_rpc_pipe_open_spnego_ntlmssp(cli, reversing.syntax_id, NCACN_NP,
+                                                         DCERPC_AUTH_LEVEL_PRIVACY, "HOME", "user",
+                                                         &password, client),
+                  NT_STATUS_OK);
+        EXPECT_EQ(client->srv_name_slash, "\\\\SERVER");
+        EXPECT_EQ(rpc_pipe_np_smb_conn(client), cli);
+        for (size_t size : {0, 100, 4252, 20000})
+            EXPECT_EQ(call_reverse(client, size), NT_STATUS_OK) << size;
+        connection.reset();
+    }
+    finish();
+}
+
+TEST_F(NamedPipe, APipeIsClosedByItsOpenerOrWithTheConnection) {
+    log_on();
+    rpc_pipe_client *first, *second, *none;
+    ASSERT_EQ(cli_rpc_pipe_open_noauth(cli, ndr_table_samr.syntax_id, first), NT_STATUS_OK);
+    ASSERT_EQ(cli_rpc_pipe_open_ntlmssp(cli, ndr_table_samr.syntax_id, NCACN_NP,
+                                        DCERPC_AUTH_LEVEL_INTEGRITY, "HOME", "user", &password,
+                                        second),
+              NT_STATUS_OK);
+    EXPECT_EQ(cli->pipe_list, (std::vector{second, first}));
+    EXPECT_EQ(cli_rpc_pipe_open_noauth(cli, ndr_table_lsarpc.syntax_id, none),
+              NT_STATUS_OBJECT_NAME_NOT_FOUND);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(rpc_pipe_open_by_transport(cli, NCALRPC, reversing.syntax_id, none),
+              NT_STATUS_NOT_IMPLEMENTED);
+
+    secret key, hash, expected(size_t{16});
+    E_md4hash(password.text(), std::span<uint8_t, 16>(expected.data(), 16));
+    EXPECT_EQ(cli_get_session_key(first, key), NT_STATUS_OK);
+    EXPECT_TRUE(key == cli->user_session_key);
+    EXPECT_EQ(first->auth->user_name + "@" + first->auth->domain, "user@HOME");
+    for (rpc_pipe_client *client : {first, second}) {
+        EXPECT_TRUE(rpccli_get_pwd_hash(client, hash));
+        EXPECT_TRUE(hash == expected);
+    }
+
+    hmem_free(second);
+    EXPECT_EQ(cli->pipe_list, std::vector{first});
+    finish();
+    constexpr uint8_t close = 4;
+    EXPECT_EQ(std::ranges::count(server.seen, close, &fake_request::command), 2);
+}
+
+TEST_F(NamedPipe, ARefusalIsTheServersOnlyWhileTheConnectionLives) {
+    constexpr uint8_t transaction = 0x25;
+    fake_reply last{.status = uint32_t(NT_STATUS_ACCESS_DENIED)};
+    for (const bool damaged : {false, true}) {
+        fake_smb refusing({.security = 0xF, .users = {{"user", {"Password"}}}});
+        last.bad_signature = damaged;
+        refusing.on(transaction, [&](const fake_request &) { return std::vector{last}; });
+        refusing.on_pipe("samr",
+                         [] { return [](std::span<const uint8_t>) { return DATA_BLOB(); }; });
+        fake_client client(refusing);
+        ASSERT_EQ(client.log_on("user", "Password"), NT_STATUS_OK);
+        rpc_pipe_client *pipe;
+        ASSERT_EQ(rpc_pipe_open_by_transport(client.cli, NCACN_NP, ndr_table_samr.syntax_id, pipe),
+                  NT_STATUS_OK);
+        no_log quiet;
+        EXPECT_EQ(rpc_pipe_bind(pipe, std::make_unique<cli_pipe_auth_data>()),
+                  damaged ? NT_STATUS_INVALID_NETWORK_RESPONSE : NT_STATUS_ACCESS_DENIED);
+        // The transport has given up; the client still is on the connection's list.
+        EXPECT_EQ(rpc_pipe_bind(pipe, std::make_unique<cli_pipe_auth_data>()),
+                  NT_STATUS_CONNECTION_INVALID);
+        EXPECT_EQ(client.cli->pipe_list.size(), 1u);
+        if (damaged)
+            hmem_free(pipe);
+    }
+}
+
+// ---- names
+
+TEST(Interfaces, PipesAreFoundByInterfaceAndVersion) {
+    EXPECT_EQ(get_pipe_name_from_syntax(ndr_table_samr.syntax_id), "\\samr");
+    EXPECT_EQ(get_pipe_name_from_syntax(ndr_table_dssetup.syntax_id), "\\lsarpc");
+    EXPECT_EQ(get_pipe_name_from_syntax(ndr_table_epmapper.syntax_id), "\\epmapper");
+    EXPECT_EQ(get_pipe_name_from_syntax(ndr_table_drsuapi.syntax_id),
+              "Interface e3514235-4b06-11d1-ab04-00c04fc2dcd2.4");
+    ndr_syntax_id newer = ndr_table_samr.syntax_id;
+    newer.if_version = 2;
+    EXPECT_EQ(get_iface_from_syntax(newer), nullptr);
+}
