@@ -243,6 +243,11 @@ NTSTATUS cli_smb_recv(evhub_req *req, size_t min_words, smb_view &reply, size_t 
                                             : NT_STATUS_OK;
 }
 
+NTSTATUS cli_smb_status(evhub_req *req) {
+    smb_view ignored;
+    return cli_smb_recv(req, 0, ignored);
+}
+
 cli_state *cli_smb_connection(evhub_req *req) { return evhub_req_data<cli_smb_state>(req).cli; }
 le_view cli_smb_sent_words(evhub_req *req, size_t member) {
     return {evhub_req_data<cli_smb_state>(req).sent.at(member)};

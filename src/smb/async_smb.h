@@ -4,10 +4,7 @@
 //     evhub_req *cli_rmdir_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, ...) {
 //         return cli_smb_send(ctx, ev, cli, {.command = SMBrmdir, .bytes = ...});
 //     }
-//     NTSTATUS cli_rmdir_recv(evhub_req *req) {
-//         smb_view reply;
-//         return cli_smb_recv(req, 0, reply);
-//     }
+//     inline constexpr auto &cli_rmdir_recv = cli_smb_status;
 #include "base/frame.h"
 #include "base/nterr.h"
 #include "evhub/evhub_req.h"
@@ -20,6 +17,7 @@ evhub_req *cli_smb_chain_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli,
 // The view lives as long as the request. It is filled for every well-formed reply, errors included,
 // and empty after a request that gets none. `member` is the command's place in the chain.
 NTSTATUS cli_smb_recv(evhub_req *req, size_t min_words, smb_view &reply, size_t member = 0);
+NTSTATUS cli_smb_status(evhub_req *req); // where the reply tells nothing else
 // For _recv functions: the connection of a request that succeeded, the words that were sent.
 cli_state *cli_smb_connection(evhub_req *req);
 le_view cli_smb_sent_words(evhub_req *req, size_t member = 0);
@@ -63,4 +61,12 @@ NTSTATUS cli_sync(cli_state *cli, const SEND &send, const RECV &recv) {
     if (status != NT_STATUS_OK)
         cli_set_error(cli, status);
     return status;
+}
+// The same where the send function takes all arguments as they are:
+//
+//     return cli_sync_with(cli, cli_close_send, cli_close_recv, fnum);
+template <class SEND, class RECV, class... A>
+NTSTATUS cli_sync_with(cli_state *cli, const SEND &send, const RECV &recv, const A &...args) {
+    return cli_sync(
+        cli, [&](HMEM_CTX *ctx, evhub_context *ev) { return send(ctx, ev, cli, args...); }, recv);
 }

@@ -51,15 +51,11 @@ NTSTATUS cli_unix_extensions_version(cli_state *cli, unix_extensions &found) {
 
 // ---- calls that block
 
-static bool transact(cli_state *cli, const trans_request &request, trans_reply &reply) {
-    return cli_send_trans(cli, request) && cli_receive_trans(cli, reply) && !cli_is_error(cli);
-}
-
 static bool ask(cli_state *cli, uint16_t level, DATA_BLOB &data) {
     uint8_t param[2];
     put_le16(param, level);
     trans_reply reply;
-    const bool done = transact(cli, query(param), reply);
+    const bool done = cli_call_trans(cli, query(param), reply);
     data = std::move(reply.data);
     return done;
 }
@@ -71,7 +67,7 @@ bool cli_set_unix_extensions_capabilities(cli_state *cli, const unix_extensions 
     data.u16(wanted.major).u16(wanted.minor);
     data.u32(wanted.capabilities_low).u32(wanted.capabilities_high);
     trans_reply ignored;
-    return transact(cli,
+    return cli_call_trans(cli,
                     {.command = SMBtrans2,
                      .setup = {TRANS2_SETFSINFO},
                      .params = params,

@@ -1,42 +1,13 @@
-#include "smb/operations.h"
-
-#include "base/nterr.h"
 #include "smb/encryption.h"
 #include "smb/file.h"
 #include "smb/fsinfo.h"
+#include "smb/operation_rows.h"
 #include "smb/rap_calls.h"
 #include "smb/readwrite.h"
 
+using namespace rows;
+
 namespace {
-
-// Arguments that are not there are empty, or 0.
-struct arguments {
-    const words &all;
-    std::string text(size_t i) const { return i < all.size() && all[i] != "-" ? all[i] : ""; }
-    uint64_t number(size_t i) const { return strtoull(text(i).c_str(), nullptr, 0); }
-    operator const words &() const { return all; }
-};
-
-std::string field(std::string_view text) { return text.empty() ? "-" : encode_word(text); }
-std::string field(std::span<const uint8_t> bytes) { return bytes.empty() ? "-" : hex(bytes); }
-template <std::integral T> std::string field(T number) { return std::to_string(number); }
-
-template <class... F> std::string line(std::string begin, const F &...fields) {
-    ((begin += " " + field(fields)), ...);
-    return begin;
-}
-template <class... F> std::string result(bool success, const F &...fields) {
-    return success ? line("ok", fields...) : "fail";
-}
-template <class... F> std::string result(NTSTATUS status, const F &...fields) {
-    return status == NT_STATUS_OK ? line("ok", fields...) : "fail " + nt_errstr(status);
-}
-
-// Queries whose record may be missing.
-template <class R, class F>
-std::string record(bool success, const std::optional<R> &found, F show) {
-    return success && found ? show(*found) : result(success);
-}
 
 struct listing { // collects what a callback gets
     std::string lines;
@@ -49,12 +20,9 @@ struct listing { // collects what a callback gets
 
 } // namespace
 
-const std::map<std::string, smb_operation> &smb_operations() {
+operation_table road_operations() {
     using args = arguments;
-    static const auto row = [](std::string (*run)(cli_state *, const args &)) -> smb_operation {
-        return [run](cli_state *cli, const words &all) { return run(cli, {all}); };
-    };
-    static const std::map<std::string, smb_operation> all = {
+    return {
         {"errstr", row([](cli_state *cli, const args &) { return line("ok", cli_errstr(cli)); })},
         {"echo", row([](cli_state *cli, const args &a) {
              return result(cli_echo(cli, uint16_t(a.number(0)), unhex(a.text(1))));
@@ -165,6 +133,14 @@ const std::map<std::string, smb_operation> &smb_operations() {
              });
          })},
     };
+}
+
+const operation_table &smb_operations() {
+    static const operation_table all = [] {
+        operation_table whole = road_operations();
+        whole.merge(file_operations());
+        return whole;
+    }();
     return all;
 }
 

@@ -365,3 +365,7 @@ bool cli_receive_trans(cli_state *cli, trans_reply &reply) {
         reply = collector.join();
     return sound;
 }
+
+bool cli_call_trans(cli_state *cli, const trans_request &request, trans_reply &reply) {
+    return cli_send_trans(cli, request) && cli_receive_trans(cli, reply) && !cli_is_error(cli);
+}

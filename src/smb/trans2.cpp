@@ -1,0 +1,58 @@
+#include "smb/trans2.h"
+
+#include "evhub/evhub_task.h"
+
+static trans_request request_of(const trans2_call &call) {
+    return {.command = SMBtrans2,
+            .fid = 0xFFFF,
+            .setup = {call.setup},
+            .params = call.params,
+            .data = call.data,
+            .max_params = call.max_params,
+            .max_data = std::min(call.max_data, 0xFFFFu)};
+}
+
+static bool can_be_sent(const trans2_call &call) { return call.params.ok() && call.data.ok(); }
+
+smb_writer path_params(const cli_state *cli, uint16_t level, const std::string &path) {
+    smb_writer params;
+    params.u16(level).u32(0);
+    append_wire_string(params, cli_ucs2(cli), path);
+    return params;
+}
+
+smb_writer file_params(uint16_t fnum, uint16_t level, size_t zeros) {
+    smb_writer params;
+    return params.u16(fnum).u16(level).zeros(zeros);
+}
+
+struct trans2_state {
+    trans_reply reply;
+};
+
+static evhub_task trans2_op(evhub_req *req, evhub_context *ev, trans2_state &state, cli_state *cli,
+                            trans2_call call) {
+    if (!can_be_sent(call))
+        co_return NT_STATUS_NO_MEMORY;
+    evhub_child trans = cli_trans_send(req, ev, cli, request_of(call));
+    co_await trans;
+    co_return cli_trans_recv(trans, state.reply);
+}
+
+evhub_req *cli_trans2_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, trans2_call call) {
+    return evhub_run(ctx, ev, trans2_op, cli, std::move(call));
+}
+
+NTSTATUS cli_trans2_recv(evhub_req *req, trans_reply &reply) {
+    const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
+    if (status == NT_STATUS_OK)
+        reply = std::move(evhub_req_data<trans2_state>(req).reply);
+    return status;
+}
+
+bool cli_trans2(cli_state *cli, const trans2_call &call, trans_reply &reply) {
+    if (can_be_sent(call))
+        return cli_call_trans(cli, request_of(call), reply);
+    cli_set_error(cli, NT_STATUS_NO_MEMORY);
+    return false;
+}
