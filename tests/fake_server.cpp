@@ -3,7 +3,8 @@
 //
 //   fake_server [--user NAME:PASSWORD[:STATUS]]... [--signing off|on|required] [--no-extended]
 //               [--max-buffer N] [--dialect N] [--session HEX] [--rap N] [--delay MS]
-//               [--smb COMMAND=WHAT]... [--samr WHAT]... [--log FILE]
+//               [--smb COMMAND=WHAT]... [--samr WHAT]... [--answers FILE] [--requests FILE]
+//               [--log FILE]
 //
 // STATUS, a number, is what the user is told after the right password; that of the user "" is told
 // to anonymous ones. --session is the answer to a NetBIOS session request, or "silent", --rap that
@@ -15,10 +16,14 @@
 // (one bit of the answer is wrong), "empty" (an answer without a result), "close" or "silent".
 // Given several times, each is for one opening of the pipe, the last for all that follow.
 //
-// FILE gets a line for each logon ("logon USER STATUS"), each new password ("password USER NEW")
+// --answers has a line for each request after the tree connect, as fake_smb::script tells; what
+// came goes to the file of --requests, in the same form without the status.
+//
+// The log gets a line for each logon ("logon USER STATUS"), each new password ("password USER NEW")
 // and each fault of the client ("fault TEXT").
 #include "base/debug.h"
 #include "base/frame.h"
+#include "base/util_file.h"
 #include "rpc/testing.h"
 #include "smb/testing.h"
 #include "text/str_list.h"
@@ -74,7 +79,8 @@ int main(int argc, char **argv) {
     fake_profile profile;
     std::map<uint8_t, std::string> commands;
     std::deque<std::string> samr;
-    std::ofstream log;
+    std::ofstream log, requests;
+    std::optional<std::vector<std::string>> answers;
 
     const std::map<std::string, std::function<void(const std::string &)>> options = {
         {"--user",
@@ -105,6 +111,8 @@ int main(int argc, char **argv) {
              commands[uint8_t(number(text))] = text.substr(text.find('=') + 1);
          }},
         {"--samr", [&](const std::string &text) { samr.push_back(text); }},
+        {"--answers", [&](const std::string &text) { answers = file_lines_load(text); }},
+        {"--requests", [&](const std::string &text) { requests.open(text); }},
         {"--log", [&](const std::string &text) { log.open(text, std::ios::app); }},
         {"-d", [](const std::string &) {}},
     };
@@ -123,7 +131,15 @@ int main(int argc, char **argv) {
     }
 
     fake_smb server(profile);
-    server.log = [&](const std::string &line) { log << line << std::endl; };
+    server.log = [&](const std::string &line) {
+        const std::string_view mark = "request ";
+        if (line.starts_with(mark))
+            requests << line.substr(mark.size()) << std::endl;
+        else
+            log << line << std::endl;
+    };
+    if (answers)
+        server.script(*answers);
     for (const auto &[command, what] : commands)
         server.on(command, [what = what](const fake_request &) -> std::vector<fake_reply> {
             leave(what);

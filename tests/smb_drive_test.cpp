@@ -59,3 +59,22 @@ TEST_F(SmbDrive, ALogonThatFailsIsNoConnection) {
                        "logon alice NT_STATUS_PASSWORD_EXPIRED\n");
     EXPECT_EQ(drive(user, "", "echo 2 0102\n"), "ready\nok\n");
 }
+
+TEST_F(SmbDrive, TheServerAnswersByHeart) {
+    std::ofstream(folder + "/answers") << "smb 04 0 - -\n"
+                                          "smb 04 1/6 - -\n"
+                                          "rap 0 0 0000001001000100 "
+                                          "4441544100000000000000000000000014100000"
+                                          "46696c657300\n"
+                                          "trans2 3 0 - 070000000000000000000000\n";
+    EXPECT_EQ(drive("--answers " + folder + "/answers --requests " + folder + "/requests", "",
+                    "close 5\nclose 6\nRNetShareEnum\nget_fs_attr_info\nclose 7\n"),
+              "ready\nok\nfail ERRbadfid\n> DATA 0 Files\nok 1\nok 7\n"
+              "fail NT_STATUS_NOT_IMPLEMENTED\n");
+    EXPECT_EQ(file_load(folder + "/requests").value_or(""),
+              "smb 04 0500ffffffff -\n"
+              "smb 04 0600ffffffff -\n"
+              "rap 0 000057724c65680042313342577a000100e0ff -\n"
+              "trans2 3 0501 -\n"
+              "smb 04 0700ffffffff -\n");
+}

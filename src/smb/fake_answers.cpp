@@ -6,6 +6,7 @@
 #include "crypto/password_hash.h"
 #include "crypto/pw_buffer.h"
 #include "smb/fake_connection.h"
+#include "text/testing.h"
 
 namespace fake {
 
@@ -36,7 +37,35 @@ connection::replies connection::answer(const fake_request &request) {
     if (const auto hook = smb.commands_.find(request.command); hook != smb.commands_.end())
         return hook->second(request);
     const auto found = answers.find(request.command);
+    if (smb.script_ && !trees.empty() && request.command != TREE_DISCONNECT &&
+        !is_transaction(request.command)) {
+        const scripted next =
+            next_of_script("smb " + hex({&request.command, 1}), request.words, request.bytes);
+        return {
+            {.status = next.status, .words = next.first, .bytes = next.second, .dos = next.dos}};
+    }
     return found == answers.end() ? replies{{}} : found->second(*this, request);
+}
+
+// The answer of the next line, if that stands for this kind of request.
+scripted connection::next_of_script(const std::string &kind, const DATA_BLOB &first,
+                                    const DATA_BLOB &second) {
+    const auto field = [](const DATA_BLOB &bytes) { return bytes.empty() ? "-" : hex(bytes); };
+    note("request " + kind + " " + field(first) + " " + field(second));
+    if (smb.script_->empty())
+        return {};
+    const words line = split_words(smb.script_->front());
+    smb.script_->pop_front();
+    if (line.size() != 5 || line[0] + " " + line[1] != kind)
+        return {};
+    const size_t slash = line[2].find('/');
+    uint32_t status = uint32_t(strtoul(line[2].c_str(), nullptr, 0));
+    if (slash != line[2].npos)
+        status = status << 16 | uint32_t(strtoul(line[2].c_str() + slash + 1, nullptr, 0));
+    const auto bytes = [](const std::string &text) {
+        return text == "-" ? DATA_BLOB() : unhex(text);
+    };
+    return {status, slash != line[2].npos, bytes(line[3]), bytes(line[4])};
 }
 
 // Whoever changed one: a command, or a server behind a pipe.
@@ -445,7 +474,7 @@ connection::replies connection::pieces(uint8_t command, const fake_trans_reply &
         const std::span<const uint8_t> params =
             packets.empty() ? reply.params : std::span<const uint8_t>();
         const auto data = std::span(reply.data).subspan(begin, end - begin);
-        fake_reply next{.status = reply.status, .words = DATA_BLOB(word_bytes)};
+        fake_reply next{.status = reply.status, .words = DATA_BLOB(word_bytes), .dos = reply.dos};
         builder bytes;
         const auto put = [&](size_t at, size_t value) {
             for (size_t i = 0; i < layout.width; i++)
@@ -479,6 +508,14 @@ fake_trans_reply connection::perform(uint8_t command, const fake_trans &trans) {
                                                 : trans.setup[0];
     if (auto hook = smb.transactions_.find({command, code}); hook != smb.transactions_.end())
         return hook->second(trans);
+    if (smb.script_) {
+        const char *const kind = rap                   ? "rap "
+                                 : command == TRANS2   ? "trans2 "
+                                 : command == NT_TRANS ? "nt "
+                                                       : "trans ";
+        const scripted next = next_of_script(kind + std::to_string(code), trans.params, trans.data);
+        return {.status = next.status, .dos = next.dos, .params = next.first, .data = next.second};
+    }
     if (rap && code == 214 && strequal(trans.name, "\\PIPE\\LANMAN"))
         return change_password(trans);
     if (command == TRANS && code == 0x26) { // a message into a pipe, and the answer

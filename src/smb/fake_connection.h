@@ -52,6 +52,12 @@ inline bool is_andx(uint8_t command) {
     return all.contains(command);
 }
 
+inline bool is_transaction(uint8_t command) {
+    static const std::set<uint8_t> all = {TRANS,           TRANS2,           NT_TRANS,
+                                          TRANS_SECONDARY, TRANS2_SECONDARY, NT_TRANS_SECONDARY};
+    return all.contains(command);
+}
+
 // Numbers in what the client sent. Outside of it stands 0.
 struct numbers {
     std::span<const uint8_t> bytes;
@@ -97,6 +103,12 @@ struct trans_layout {
 inline constexpr trans_layout primary{2, 0, 18, false}, secondary{2, 0, 4, true},
     answered{2, 0, 6, true};
 inline constexpr trans_layout nt_primary{4, 3, 19, false}, nt_secondary{4, 3, 11, true};
+
+struct scripted { // an answer by heart
+    uint32_t status = uint32_t(NT_STATUS_NOT_IMPLEMENTED);
+    bool dos = false; // as in fake_reply
+    DATA_BLOB first = {}, second = {};
+};
 
 struct transaction { // whose parts are still coming in
     uint8_t command;
@@ -187,6 +199,8 @@ struct connection {
 
     replies answer(const fake_request &request);
     void note_passwords();
+    scripted next_of_script(const std::string &kind, const DATA_BLOB &first,
+                            const DATA_BLOB &second);
     DATA_BLOB frame(const std::vector<std::pair<uint8_t, fake_reply>> &members) const;
     void send(DATA_BLOB packet);
     void flush();

@@ -23,6 +23,10 @@ void fake_smb::on_pipe(const std::string &name, std::function<fake_pipe()> open)
 }
 void fake_smb::raw(uint8_t command, DATA_BLOB packet) { raw_.emplace(command, std::move(packet)); }
 
+void fake_smb::script(std::vector<std::string> lines) {
+    script_.emplace(lines.begin(), lines.end());
+}
+
 int fake_smb::serve(int fd) {
     fake::connection(*this, fd).run();
     return faults_.empty() ? 0 : 1;

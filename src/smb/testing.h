@@ -11,6 +11,7 @@
 #include "base/data_blob.h"
 #include "base/test_server.h"
 
+#include <deque>
 #include <functional>
 #include <initializer_list>
 #include <map>
@@ -54,6 +55,7 @@ struct fake_trans {
 };
 struct fake_trans_reply {
     uint32_t status = 0;
+    bool dos = false; // as above
     DATA_BLOB params = {}, data = {};
     std::vector<size_t> cuts = {}; // places in the data where a new packet begins
     std::function<void(size_t packet, DATA_BLOB &words)> spoil = {};
@@ -81,6 +83,12 @@ class fake_smb {
                   trans_answer hook);
     void on_pipe(const std::string &name, std::function<fake_pipe()> open); // once for each open
     void raw(uint8_t command, DATA_BLOB packet); // sent before the answer to this command
+    // Answers by heart, from the first tree on: a line "KIND CODE STATUS FIRST SECOND" for each
+    // request. KIND is smb, trans2, nt or rap; CODE the command in hexadecimal, or setup word,
+    // function or opcode; STATUS a number, or CLASS/CODE of a DOS error; FIRST and SECOND are words
+    // and bytes, or parameters and data, in hexadecimal, "-" for none. What came is logged as
+    // "request KIND CODE FIRST SECOND". A request of another kind is not implemented.
+    void script(std::vector<std::string> lines);
 
     int client_fd();      // starts the server; the client's end, for cli_state::fd
     int serve(int fd);    // here, until the other side closes: for a program
@@ -102,6 +110,7 @@ class fake_smb {
     std::map<std::pair<uint8_t, uint16_t>, trans_answer> transactions_;
     std::map<std::string, std::function<fake_pipe()>> pipes_;
     std::multimap<uint8_t, DATA_BLOB> raw_;
+    std::optional<std::deque<std::string>> script_;
     std::string faults_;
     std::optional<test_server> child_;
 };
