@@ -30,7 +30,7 @@ int main() {
     });
     const double load = best_seconds([&] {
         lp_kill_all_services();
-        lp_load(name, false, false, false, true);
+        lp_load(name, {.initialize_globals = true});
     });
     unlink(name);
     printf("parse %.2f ms, load %.2f ms, ratio %.1f (at most 8)\n", parse * 1e3, load * 1e3,

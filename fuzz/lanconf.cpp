@@ -18,7 +18,8 @@ void try_input(std::string_view input) {
     std::string text(input);
     std::replace(text.begin(), text.end(), '/', '|'); // no name leads to a real file
     hmem_frame frame;
-    if (lp_load(file_with(text), false, true, true, true)) {
+    if (lp_load(file_with(text),
+                {.save_defaults = true, .add_ipc = true, .initialize_globals = true})) {
         std::ostringstream all;
         lp_dump(all, false, lp_numservices());
     }

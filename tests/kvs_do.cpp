@@ -206,7 +206,7 @@ static bool open_file(int argc, char **argv) {
 int main(int argc, char **argv) {
     debug_set_logfile("/dev/stderr");
     if (argc > 2 && !strcmp(argv[1], "-c")) {
-        if (!lp_load(argv[2], true, false, false, true)) {
+        if (!lp_load(argv[2], {.global_only = true, .initialize_globals = true})) {
             answer("fail", "cannot load the configuration");
             return 1;
         }

@@ -116,7 +116,7 @@ int main(int argc, char **argv) {
     int at = 1;
     for (; at + 1 < argc && argv[at][0] == '-'; at += 2)
         (!strcmp(argv[at], "-c") ? conf : level) = argv[at + 1];
-    if (!lp_load(conf, true, false, false, true))
+    if (!lp_load(conf, {.global_only = true, .initialize_globals = true}))
         return fail("cannot load " + conf);
     dbwrap_configure();
     debug_parse_levels(level);

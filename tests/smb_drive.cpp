@@ -31,7 +31,7 @@ int main(int argc, char **argv) {
             return 2;
         }
     }
-    if (!lp_load(config, true, false, false, true)) {
+    if (!lp_load(config, {.global_only = true, .initialize_globals = true})) {
         std::cout << "fail" << std::endl;
         return 1;
     }

@@ -33,16 +33,17 @@ struct share_params {
 // Expands the macros of a configuration text and removes the quotes around it.
 std::string lp_string(std::string_view text);
 
-// Loading. False when the configuration cannot be read or parsed; what was set before the failure
-// stays.
-//   global_only         leaves out the services
-//   save_defaults       remembers the values as they are before, for config/loadparm_dump.h
-//   add_ipc             makes the service IPC$, and ADMIN$ if the configuration wants it
-//   initialize_globals  begins with the start values, which undoes what was set by hand
-bool lp_load(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
-             bool initialize_globals);
-bool lp_load_with_registry_shares(std::string_view path, bool global_only, bool save_defaults,
-                                  bool add_ipc, bool initialize_globals);
+struct lp_load_options {
+    bool global_only = false;        // leaves out the services
+    bool save_defaults = false;      // remembers the values before, for config/loadparm_dump.h
+    bool add_ipc = false;            // makes IPC$, and ADMIN$ if the configuration wants it
+    bool initialize_globals = false; // begins with the start values: undoes what was set by hand
+    bool include_registry = true;    // the file may include the stored configuration
+    bool registry_shares = false;    // takes the services that are stored there
+};
+// False when the configuration cannot be read or parsed; what was set before the failure stays.
+bool lp_load(std::string_view path, const lp_load_options &options = {});
+bool lp_load_with_registry_shares(std::string_view path, lp_load_options options);
 bool lp_load_initial_only(std::string_view path);
 bool lp_loaded();            // a load has ended, well or not
 bool lp_file_list_changed(); // a file of the last load, or the stored configuration, has changed

@@ -341,19 +341,18 @@ bool process_registry_shares() {
     return true;
 }
 
-bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
-                bool initialize_globals, bool allow_include_registry, bool allow_registry_shares) {
+bool lp_load(std::string_view path, const lp_load_options &options) {
     DEBUG(3, "lp_load_ex: refreshing parameters\n");
     loader.in_global_section = true;
-    loader.global_only = global_only;
-    loader.allow_include_registry = allow_include_registry;
-    init_globals(!initialize_globals);
+    loader.global_only = options.global_only;
+    loader.allow_include_registry = options.include_registry;
+    init_globals(!options.initialize_globals);
     debug_init();
     loader.files.clear();
     loader.store_csn = 0;
 
     lp_settings &the = lp();
-    if (save_defaults) {
+    if (options.save_defaults) {
         init_locals();
         the.defaults_saved = {the.globals, the.defaults.values};
     }
@@ -374,8 +373,7 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
             DEBUG(1, "lp_load_ex: changing to config backend registry\n");
             init_globals(false);
             lp_kill_all_services();
-            return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals,
-                              allow_include_registry, allow_registry_shares);
+            return lp_load(path, options);
         }
     } else if (lp_config_backend_is_registry()) {
         result = load_global_from_registry();
@@ -383,11 +381,11 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
         DEBUG(0, "Illegal config  backend given: %d\n", lp_config_backend());
     }
 
-    if (result && lp_registry_shares() && allow_registry_shares)
+    if (result && lp_registry_shares() && options.registry_shares)
         result = process_registry_shares();
 
     lp_add_auto_services();
-    if (add_ipc) {
+    if (options.add_ipc) {
         lp_add_ipc("IPC$", lp_restrict_anonymous() < 2);
         if (lp_enable_asu_support())
             lp_add_ipc("ADMIN$", false);
@@ -410,16 +408,13 @@ bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, boo
     return result;
 }
 
-bool lp_load(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
-             bool initialize_globals) {
-    return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals, true, false);
-}
-bool lp_load_with_registry_shares(std::string_view path, bool global_only, bool save_defaults,
-                                  bool add_ipc, bool initialize_globals) {
-    return lp_load_ex(path, global_only, save_defaults, add_ipc, initialize_globals, true, true);
+bool lp_load_with_registry_shares(std::string_view path, lp_load_options options) {
+    options.registry_shares = true;
+    return lp_load(path, options);
 }
 bool lp_load_initial_only(std::string_view path) {
-    return lp_load_ex(path, true, false, false, true, false, false);
+    return lp_load(path,
+                   {.global_only = true, .initialize_globals = true, .include_registry = false});
 }
 
 bool lp_loaded() { return loader.loaded; }

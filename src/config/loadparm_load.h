@@ -1,10 +1,7 @@
 #pragma once
-// Reading the configuration, beyond lp_load and its like in config/loadparm.h.
+// Reading the configuration, beyond lp_load in config/loadparm.h.
 #include "config/lanconf.h"
 #include "config/loadparm_settings.h"
-
-bool lp_load_ex(std::string_view path, bool global_only, bool save_defaults, bool add_ipc,
-                bool initialize_globals, bool allow_include_registry, bool allow_registry_shares);
 
 // The loader reads the stored configuration of the registry through a store that a room above
 // opens: without an opener, files that ask for the registry fail to load.

@@ -33,7 +33,8 @@ class Loadparm : public testing::Test {
     }
     // Loads the text as the tool does, or with all its services.
     bool load(const std::string &text, bool global_only = true) {
-        return lp_load(file("lan.conf", text), global_only, false, false, true);
+        return lp_load(file("lan.conf", text),
+                       {.global_only = global_only, .initialize_globals = true});
     }
 
     const std::string dir = test_directory();
@@ -134,7 +135,7 @@ TEST_F(Loadparm, WhatFailsALoad) {
     EXPECT_EQ(lp_ldap_admin_dn(), "cn=a"); // what was set before the failure stays
     std::filesystem::create_symlink("loop", dir + "/loop");
     EXPECT_FALSE(load("include = " + dir + "/loop\n")) << "nobody knows what it holds";
-    EXPECT_FALSE(lp_load(dir + "/missing", true, false, false, true));
+    EXPECT_FALSE(lp_load(dir + "/missing", {.global_only = true, .initialize_globals = true}));
 
     for (const char *line : {"idmap uid = 1000 - 2000", "no such option = 1", "create mask = 9",
                              "security = ads", "Base Options = 1", "deadtime = 99999999999999"})
@@ -206,7 +207,7 @@ TEST_F(Loadparm, DirectoriesFollowTheLockDirectory) {
 TEST_F(Loadparm, Dump) {
     const std::string name = file("lan.conf", "[global]\nworkgroup = foo\n[data]\npath = /x\n"
                                               "writable = yes\n");
-    ASSERT_TRUE(lp_load(name, false, true, false, true));
+    ASSERT_TRUE(lp_load(name, {.save_defaults = true, .initialize_globals = true}));
     EXPECT_EQ(dumped(), "[global]\n\tworkgroup = FOO\n\n[data]\n\tpath = /x\n\tread only = No\n");
 
     std::ostringstream one;
@@ -216,7 +217,8 @@ TEST_F(Loadparm, Dump) {
     EXPECT_EQ(one.str(), "No\nNT1\n");
 
     const std::string changed = dumped(); // reads back as the same
-    ASSERT_TRUE(lp_load(file("again.conf", changed), false, true, false, true));
+    ASSERT_TRUE(
+        lp_load(file("again.conf", changed), {.save_defaults = true, .initialize_globals = true}));
     EXPECT_EQ(dumped(), changed);
     EXPECT_NE(dumped(true).find("\n\tcreate mask = 0744\n"), changed.npos);
 }
@@ -224,8 +226,9 @@ TEST_F(Loadparm, Dump) {
 TEST_F(Loadparm, DumpOfACopiedServiceReadsBack) {
     const std::string name = file("lan.conf", "[a]\npath = /a\nread only = no\nguest ok = yes\n"
                                               "[b]\nread only = yes\nguest ok = no\ncopy = a\n");
-    ASSERT_TRUE(lp_load(name, false, true, false, true));
-    ASSERT_TRUE(lp_load(file("again.conf", dumped()), false, true, false, true));
+    ASSERT_TRUE(lp_load(name, {.save_defaults = true, .initialize_globals = true}));
+    ASSERT_TRUE(
+        lp_load(file("again.conf", dumped()), {.save_defaults = true, .initialize_globals = true}));
     EXPECT_TRUE(lp_readonly(lp_servicenumber("b")));
     EXPECT_FALSE(lp_guest_ok(lp_servicenumber("b")));
     EXPECT_EQ(lp_pathname(lp_servicenumber("b")), "/a");
@@ -284,7 +287,7 @@ TEST_F(Loadparm, AutomaticServices) {
                                               "restrict anonymous = 2\nenable asu support = yes\n"
                                               "[homes]\nread only = no\n"
                                               "[printers]\ncomment = All\n");
-    ASSERT_TRUE(lp_load(name, false, false, true, true));
+    ASSERT_TRUE(lp_load(name, {.add_ipc = true, .initialize_globals = true}));
     sys_accounts = before;
     flush_pwnam_cache();
 
@@ -445,7 +448,7 @@ TEST_F(Loadparm, StoredConfiguration) {
     // Of a file that names the store as the whole configuration nothing else counts.
     ASSERT_TRUE(lp_load_with_registry_shares(
         file("lan.conf", "os level = 7\n[file]\npath = /x\n[global]\nconfig backend = registry\n"),
-        false, false, false, true));
+        {.initialize_globals = true}));
     EXPECT_EQ(lp_workgroup(), "STORED");
     EXPECT_EQ(lp_os_level(), 20);
     EXPECT_EQ(lp_servicenumber("file"), -1);

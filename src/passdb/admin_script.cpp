@@ -30,7 +30,8 @@ std::optional<int> run_admin_script(const char *caller, std::string command,
             PASSDB_LOG(0, "Script not run: the name is not safe in a command\n");
             return {};
         }
-        command = hmem_string_sub2(command, macro, name, !unchanged, false, true);
+        command = hmem_string_sub2(command, macro, name,
+                                   {.remove_unsafe = !unchanged, .allow_trailing_dollar = true});
     }
     const int result = smbrun(command, outfd);
     PASSDB_LOG(result == 0 ? 3 : 0, "%sRunning the command `%s' gave %d\n", caller, command.c_str(),

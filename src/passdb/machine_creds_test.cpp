@@ -7,7 +7,7 @@ class MachineCredentials : public PassdbTest {
     static void load(const std::string &line) { // the role of the server is found in a load
         const std::string path = directory() + "/lan.conf";
         std::ofstream(path) << line << "\n";
-        ASSERT_TRUE(lp_load(path, true, false, false, false));
+        ASSERT_TRUE(lp_load(path, {.global_only = true}));
     }
 };
 

@@ -213,7 +213,7 @@ TEST_F(Stores, ManyFirstStarts) {
 TEST_F(Stores, ManyFirstFetchesOfAGuid) {
     const std::string settings = directory + "/lan.conf", path = directory + "/answers";
     const auto load = [&](const char *line) { // the role of the server is found in a load
-        EXPECT_TRUE(file_save(settings, line) && lp_load(settings, true, false, false, false));
+        EXPECT_TRUE(file_save(settings, line) && lp_load(settings, {.global_only = true}));
     };
     load("domain logons = yes\n");
     for (int i = 0; i < 16; i++)

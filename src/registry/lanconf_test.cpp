@@ -192,7 +192,7 @@ TEST_F(Lanconf, TheLoaderReadsTheRegistry) {
         file("[global]\nlock directory = " + dir + "\nworkgroup = w\ninclude = registry\n", 1000);
     in_child([&] {
         lp_set_lanconf_opener(lanconf_init);
-        ASSERT_TRUE(lp_load_with_registry_shares(name, false, false, false, true));
+        ASSERT_TRUE(lp_load_with_registry_shares(name, {.initialize_globals = true}));
         EXPECT_EQ(lp_workgroup(), "STORED");
         EXPECT_EQ(lp_pathname(lp_servicenumber("data")), "/data");
         EXPECT_GE(lp_servicenumber("empty"), 0);
@@ -209,7 +209,8 @@ TEST_F(Lanconf, TheLoaderReadsTheRegistry) {
             ASSERT_EQ(dbwrap_delete_bystring(regdb_db(),
                                              "VEXIL_SORTED_SUBKEYS/HKLM/SOFTWARE/VEXIL/LANCONF"),
                       NT_STATUS_OK);
-            EXPECT_FALSE(lp_load(name, true, false, false, true)) << damaged;
+            EXPECT_FALSE(lp_load(name, {.global_only = true, .initialize_globals = true}))
+                << damaged;
         }
     });
 }
@@ -226,7 +227,7 @@ TEST_F(Lanconf, TheRegistryAloneHoldsTheConfiguration) {
         set_dyn_LOCKDIR(dir); // what the file says about directories is void, too
         set_dyn_STATEDIR(dir);
         lp_set_lanconf_opener(lanconf_init);
-        EXPECT_TRUE(lp_load(name, true, false, false, true));
+        EXPECT_TRUE(lp_load(name, {.global_only = true, .initialize_globals = true}));
         EXPECT_EQ(lp_workgroup(), "STORED");
         EXPECT_NE(lp_serverstring(), "lost");
     });
@@ -247,7 +248,7 @@ TEST_F(Lanconf, AFullDiskHidesNoSection) {
         const rlimit nothing{1, 1};
         ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &nothing), 0);
         lp_set_lanconf_opener(lanconf_init);
-        EXPECT_TRUE(lp_load(name, true, false, false, true));
+        EXPECT_TRUE(lp_load(name, {.global_only = true, .initialize_globals = true}));
         EXPECT_EQ(lp_workgroup(), "STORED");
     });
 }
@@ -272,7 +273,7 @@ TEST_F(Lanconf, OrdinaryUsersNeitherMakeNorPlantIt) {
             regdb_close(); // of the fixture
             ASSERT_EQ(setresuid(65534, 65534, 65534), 0);
             lp_set_lanconf_opener(lanconf_init);
-            EXPECT_FALSE(lp_load(name, true, false, false, true));
+            EXPECT_FALSE(lp_load(name, {.global_only = true, .initialize_globals = true}));
         });
     };
     load_fails();

@@ -275,7 +275,7 @@ TEST_F(Shares, TheAdministratorsSectionReplacesAUsersShare) {
     auto load = [&](const std::string &sections) {
         file_save(dir + "/conf", "[global]\nlock directory = " + dir + "\nusershare path = " +
                                      shares + "\nusershare max shares = 20\n" + sections);
-        EXPECT_TRUE(lp_load(dir + "/conf", false, false, false, true));
+        EXPECT_TRUE(lp_load(dir + "/conf", {.initialize_globals = true}));
         load_usershare_shares();
     };
     in_child([&] {

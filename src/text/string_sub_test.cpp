@@ -18,10 +18,10 @@ TEST(StringSub, UnsafeCharactersBecomeUnderscores) {
     std::string text = "user %u";
     string_sub(text, "%u", "a;b$", 20);
     EXPECT_EQ(text, "user a_b_");
-    EXPECT_EQ(hmem_string_sub2("%u", "%u", "host$", true, false, true), "host$");
-    EXPECT_EQ(hmem_string_sub2("%u", "%u", "a$b", true, false, true), "a_b");
+    EXPECT_EQ(hmem_string_sub2("%u", "%u", "host$", {.allow_trailing_dollar = true}), "host$");
+    EXPECT_EQ(hmem_string_sub2("%u", "%u", "a$b", {.allow_trailing_dollar = true}), "a_b");
     for (const char *insert : {"a%", "a;", "a`"}) // only a dollar may stay at the end
-        EXPECT_EQ(hmem_string_sub2("%u", "%u", insert, true, false, true), "a_");
+        EXPECT_EQ(hmem_string_sub2("%u", "%u", insert, {.allow_trailing_dollar = true}), "a_");
     EXPECT_EQ(hmem_all_string_sub("%u", "%u", "a;b\n"), "a;b\n");
 }
 

@@ -179,9 +179,9 @@ static bool load_configuration(const options &o) {
     lp_set_lanconf_opener(lanconf_init); // for files that ask for the registry
     const std::string file = o.config_file.value_or(get_dyn_CONFIGFILE());
     dbwrap_configure(); // the registry may be read while the configuration is
-    if (!lp_load(file, true, false, false, true)) {
+    if (!lp_load(file, {.global_only = true, .initialize_globals = true})) {
         setup_logging("credtable", true); // again, to show why
-        lp_load(file, true, false, false, true);
+        lp_load(file, {.global_only = true, .initialize_globals = true});
         say(stderr, "Can't load " + file + " - run cfgcheck to debug it\n");
         return false;
     }
