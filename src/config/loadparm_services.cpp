@@ -89,7 +89,8 @@ void lp_remove_service(int service) {
     DEBUG(5, "Freeing parametrics:\n");
     std::erase_if(service_index, [&](const auto &entry) { return entry.second == service; });
     free_slots.push_back(service);
-    record = {}; // not valid
+    record = {};
+    record.values.get<bool>("-valid") = false;
 }
 
 void lp_killunused(const std::function<bool(int)> &in_use) {

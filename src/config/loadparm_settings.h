@@ -18,10 +18,10 @@ bool equal_parameter(const parm_value &a, const parm_value &b);
 template <parm_class C, size_t N> class parm_values {
   public:
     parm_values() { clear(); }
-    void clear() {
+    void clear() { // back to the start values
         for (const parm_struct &row : parm_table)
             if (row.p_class == C)
-                values_[row.slot] = zero(row.type);
+                values_[row.slot] = start(row);
     }
     template <class T> T &get(parm_slot<C, std::type_identity_t<T>> slot) {
         return std::get<T>(values_[slot.index]);
@@ -33,20 +33,20 @@ template <parm_class C, size_t N> class parm_values {
     const parm_value &at(const parm_struct &row) const { return values_[row.slot]; }
 
   private:
-    static parm_value zero(parm_type type) {
-        switch (type) {
+    static parm_value start(const parm_struct &row) {
+        switch (row.type) {
         case P_BOOL:
         case P_BOOLREV:
-            return false;
+            return row.start.number != 0;
         case P_CHAR:
-            return '\0';
+            return char(row.start.number);
         case P_LIST:
-            return str_list{};
+            return str_list_make_v3(row.start.text);
         case P_STRING:
         case P_USTRING:
-            return std::string();
+            return std::string(row.start.text);
         default:
-            return 0;
+            return row.start.number;
         }
     }
     std::array<parm_value, N> values_;

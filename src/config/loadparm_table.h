@@ -34,12 +34,21 @@ enum : uint16_t {
     FLAG_NOT_DUMPED = 0x8000,
 };
 
+// The value of a parameter before the configuration is read, as its type takes it.
+struct parm_start {
+    int number = 0;        // also a truth value or a character
+    const char *text = ""; // also a list
+    constexpr parm_start(int number) : number(number) {}
+    constexpr parm_start(const char *text) : text(text) {}
+};
+
 struct parm_struct {
     const char *label;
     parm_type type;
     parm_class p_class;
     uint16_t flags;
     int slot; // among the values of its class; -1 for headings. Synonyms share one slot.
+    parm_start start;
     std::span<const enum_list> enums;
 
     constexpr bool same_storage(const parm_struct &other) const {
@@ -103,9 +112,10 @@ inline constexpr enum_list enum_ldap_deref[] = {
     {0, "never"}, {1, "searching"}, {2, "finding"}, {3, "always"}, {-1, "auto"}};
 
 namespace parm_detail {
-#define HEADING(title) {title, P_SEP, P_SEPARATOR, 0, -1, {}},
-#define PARM(cls, type, label, flags, ...) {label, type, cls, flags, 0, {__VA_ARGS__}},
-#define SAME(cls, type, label, flags, ...) {label, type, cls, flags, 1, {__VA_ARGS__}},
+#define HEADING(title) {title, P_SEP, P_SEPARATOR, 0, -1, 0, {}},
+#define PARM(cls, type, label, start, flags, ...)                                                  \
+    {label, type, cls, flags, 0, start, {__VA_ARGS__}},
+#define SAME(cls, type, label, flags, ...) {label, type, cls, flags, 1, 0, {__VA_ARGS__}},
 inline constexpr parm_struct written[] = {
 #include "config/parameters.def"
 };
@@ -124,7 +134,12 @@ consteval placed place() {
          before = row++) {
         if (row->p_class == P_SEPARATOR)
             continue;
-        row->slot = row->slot ? before->slot : out.count[row->p_class]++;
+        if (row->slot != 0) {
+            row->slot = before->slot;
+            row->start = before->start;
+        } else {
+            row->slot = out.count[row->p_class]++;
+        }
         if (row->p_class == P_LOCAL)
             row->flags |= FLAG_GLOBAL;
     }
