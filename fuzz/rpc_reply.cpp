@@ -1,0 +1,86 @@
+// What a server answers to a client that binds and changes a password over DCE/RPC. The first byte
+// of an input chooses how the client logs on, the rest waits in a socket.
+#include "base/random.h"
+#include "fuzz.h"
+#include "ndr/rpc_hdr.h"
+#include "rpc/cli_samr.h"
+#include "rpc/loopback.h"
+#include "rpc/transport_sock.h"
+
+#include <sys/socket.h>
+
+static const secret old_password("Password"), new_password("SecREt01");
+
+// Without chance both sides of a logon have the same keys whenever the packets are the same.
+static void no_random(std::span<uint8_t> out) { std::ranges::fill(out, 0x55); }
+
+static NTSTATUS change(rpc_pipe_client *client, uint8_t way) {
+    constexpr struct {
+        pipe_auth_type type;
+        dcerpc_AuthLevel level;
+    } ways[] = {{PIPE_AUTH_TYPE_NONE, DCERPC_AUTH_LEVEL_NONE},
+                {PIPE_AUTH_TYPE_NTLMSSP, DCERPC_AUTH_LEVEL_INTEGRITY},
+                {PIPE_AUTH_TYPE_NTLMSSP, DCERPC_AUTH_LEVEL_PRIVACY},
+                {PIPE_AUTH_TYPE_SPNEGO_NTLMSSP, DCERPC_AUTH_LEVEL_PRIVACY}};
+    const auto [type, level] = ways[way % std::size(ways)];
+    set_random_source(no_random);
+    const NTSTATUS status = rpc_pipe_bind(
+        client, type == PIPE_AUTH_TYPE_NONE
+                    ? std::make_unique<cli_pipe_auth_data>()
+                    : rpccli_ntlmssp_bind_data(type, level, "", "user", &old_password));
+    return status == NT_STATUS_OK
+               ? rpccli_samr_chgpasswd_user2(client, "user", new_password, old_password)
+               : status;
+}
+
+std::vector<std::string> seeds() {
+    std::vector<std::string> all;
+    for (char way : {0, 1, 2, 3})
+        for (bool big_endian : {false, true}) {
+            std::map<std::string, test_account> users{{"user", {"Password"}}};
+            rpc_peer peer(&users);
+            hmem_frame frame;
+            std::string &said = all.emplace_back(1, way);
+            peer.tamper = [&](DATA_BLOB &packet) { said += text_of(packet); };
+            peer.big_endian = big_endian;
+            assert(change(loopback_client(frame, peer, ndr_table_samr), uint8_t(way)) ==
+                   NT_STATUS_OK);
+        }
+    return all;
+}
+
+// The result in an answer that nobody has encrypted.
+static std::string result_of(std::string_view packets) {
+    std::string data;
+    while (packets.size() >= 16) {
+        const bool big_endian = packets[4] == 0;
+        const size_t size =
+            uint8_t(packets[big_endian ? 9 : 8]) | uint8_t(packets[big_endian ? 8 : 9]) << 8;
+        const std::string_view packet = packets.substr(0, size);
+        if (packet[2] == DCERPC_PKT_RESPONSE)
+            data += packet.substr(std::min<size_t>(24, size));
+        packets.remove_prefix(std::min(std::max<size_t>(size, 1), packets.size()));
+    }
+    return data.substr(0, 4);
+}
+
+void try_input(std::string_view input) {
+    if (input.empty())
+        return;
+    const uint8_t way = uint8_t(input[0]);
+    input.remove_prefix(1);
+    int ends[2];
+    assert(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0);
+    const unique_fd server(ends[1]);
+    const ssize_t sent = send(server.get(), input.data(), input.size(), MSG_DONTWAIT);
+    shutdown(server.get(), SHUT_WR);
+
+    hmem_frame frame;
+    auto *client = hmem_make<rpc_pipe_client>(frame);
+    client->transport = rpc_transport_sock_init(client, unique_fd(ends[0]));
+    client->abstract_syntax = ndr_table_samr.syntax_id;
+    const NTSTATUS status = change(client, way);
+    assert(status != NT_STATUS_OK || way % 4 != 0 ||
+           result_of(input.substr(0, size_t(std::max<ssize_t>(sent, 0)))) == std::string(4, '\0'));
+    assert(status != NT_STATUS_OK || client->answered);
+}
