@@ -3,6 +3,8 @@
 #include "base/nterr.h"
 #include "smb/operations.h"
 
+#include <tuple>
+
 using operation_table = std::map<std::string, smb_operation>;
 operation_table road_operations(); // operations.cpp
 operation_table file_operations(); // file_operations.cpp
@@ -40,17 +42,72 @@ std::string record(bool success, const std::optional<R> &found, F show) {
     return success && found ? show(*found) : result(success);
 }
 
-// A line for each element.
-template <class LIST, class F> std::string listed(const LIST &elements, const F &show) {
-    std::string lines;
-    for (const auto &element : elements)
-        lines += show(element) + "\n";
-    return lines;
-}
-
 // {"echo", row([](cli_state *cli, const arguments &a) { return result(...); })},
 inline smb_operation row(std::string (*run)(cli_state *cli, const arguments &args)) {
     return [run](cli_state *cli, const words &all) { return run(cli, {all}); };
+}
+
+// ---- functions as they are
+//
+// {"mkdir", call(cli_mkdir)}: every argument is read as its type tells, and what the function fills
+// is the answer. Records bring a `field` of their own, which may be several words, and a `take`.
+
+inline void take(const arguments &args, size_t &next, std::string &value) {
+    value = args.text(next++);
+}
+inline void take(const arguments &args, size_t &next, DATA_BLOB &value) {
+    value = unhex(args.text(next++));
+}
+template <std::integral T> void take(const arguments &args, size_t &next, T &value) {
+    value = T(args.number(next++));
+}
+
+struct answer {
+    std::string lines = {}, fields = {};
+
+    template <class T> void add(const T &value) { fields += " " + field(value); }
+    void add(const DATA_BLOB &value) { fields += " " + field(std::span<const uint8_t>(value)); }
+    template <class T> void add(const std::optional<T> &value) {
+        if (value)
+            add(*value);
+    }
+    template <class T> void add(const std::vector<T> &list) {
+        for (const T &element : list)
+            lines += line(">", element) + "\n";
+        add(list.size());
+    }
+};
+
+template <class A> struct parameter { // of a function
+    static constexpr bool filled =
+        std::is_reference_v<A> && !std::is_const_v<std::remove_reference_t<A>>;
+    using plain = std::remove_cvref_t<A>;
+    std::conditional_t<std::is_same_v<plain, std::span<const uint8_t>>, DATA_BLOB, plain> value{};
+
+    parameter(const arguments &args, size_t &next) {
+        if constexpr (!filled)
+            take(args, next, value);
+    }
+    void show(answer &found) const {
+        if constexpr (filled)
+            found.add(value);
+    }
+};
+
+template <class R, class... A> smb_operation call(R (*run)(cli_state *, A...)) {
+    return [run](cli_state *cli, const words &all) {
+        const arguments args{all};
+        size_t next = 0;
+        std::tuple<parameter<A>...> values{parameter<A>(args, next)...}; // one after the other
+        const auto with = [&](auto &...one) {
+            const std::string end = result(run(cli, one.value...));
+            answer found;
+            if (end == "ok")
+                (one.show(found), ...);
+            return found.lines + end + found.fields;
+        };
+        return std::apply(with, values);
+    };
 }
 
 } // namespace rows
