@@ -1,0 +1,53 @@
+#pragma once
+// Tests of single operations. Each has a connection of its own to a server that answers by heart:
+//
+//     expect_operations({{"getatr a", "smb 08 - 0461000000", "0
+//     210000ca9a3b7011010000000000000000000000 -",
+//                         "ok 33 70000 1000000000"}});
+#include "smb/fake_client.h"
+#include "smb/operations.h"
+#include "text/str_list.h"
+
+#include <gtest/gtest.h>
+
+struct operation_case {
+    std::string operation; // a line for smb_operate
+    std::string requests;  // that reach the server, in lines "KIND CODE FIRST SECOND"; may be none
+    std::string answers;   // a line "STATUS FIRST SECOND" for each of them
+    std::string result;
+};
+
+inline void expect_operations(const std::vector<operation_case> &cases,
+                              const fake_profile &profile = {},
+                              const std::function<void(cli_state *)> &prepare = nullptr) {
+    for (const operation_case &one : cases) {
+        const str_list requests = str_list_make(one.requests, "\n"),
+                       answers = str_list_make(one.answers, "\n");
+        ASSERT_EQ(requests.size(), answers.size()) << one.operation;
+        str_list script, expected;
+        for (size_t i = 0; i < requests.size(); i++) {
+            const size_t code_end = requests[i].find(' ', requests[i].find(' ') + 1);
+            script.push_back(requests[i].substr(0, code_end + 1) + answers[i]);
+            expected.push_back("request " + requests[i]);
+        }
+        fake_smb server(profile);
+        server.script(script);
+        {
+            fake_client client(server);
+            ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+            if (prepare)
+                prepare(client.cli);
+            EXPECT_EQ(smb_operate(client.cli, one.operation), one.result) << one.operation;
+        }
+        EXPECT_EQ(server.finish(), "") << one.operation;
+        std::erase_if(server.logged,
+                      [](const std::string &line) { return line.starts_with("logon"); });
+        EXPECT_EQ(server.logged, expected) << one.operation;
+    }
+}
+
+inline fake_profile without_unicode() {
+    fake_profile profile;
+    profile.capabilities &= ~uint32_t{CAP_UNICODE};
+    return profile;
+}
