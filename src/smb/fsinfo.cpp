@@ -68,12 +68,12 @@ bool cli_set_unix_extensions_capabilities(cli_state *cli, const unix_extensions 
     data.u32(wanted.capabilities_low).u32(wanted.capabilities_high);
     trans_reply ignored;
     return cli_call_trans(cli,
-                    {.command = SMBtrans2,
-                     .setup = {TRANS2_SETFSINFO},
-                     .params = params,
-                     .data = data,
-                     .max_data = 560},
-                    ignored);
+                          {.command = SMBtrans2,
+                           .setup = {TRANS2_SETFSINFO},
+                           .params = params,
+                           .data = data,
+                           .max_data = 560},
+                          ignored);
 }
 
 bool cli_get_fs_attr_info(cli_state *cli, std::optional<uint32_t> &attributes) {

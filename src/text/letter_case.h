@@ -7,7 +7,8 @@
 #include <string_view>
 
 // The tables come from "upcase.dat" and "lowcase.dat" in the data directory of the installation or,
-// for a program that was not installed, of its build, or in the one given; without them only ASCII letters have two cases. Any first use loads them.
+// for a program that was not installed, of its build, or in the one given; without them only ASCII
+// letters have two cases. Any first use loads them.
 void load_case_tables(const std::string &directory = {});
 void gfree_case_tables();
 char16_t toupper_w(char16_t u);
