@@ -11,7 +11,14 @@
 #include "smb/session.h"
 #include "smb/testing.h"
 
-#include <numeric>
+#include <cerrno>
+#include <sys/socket.h>
+
+// A server may send its client elsewhere. From here every other one is out of reach.
+extern "C" int connect(int, const sockaddr *, socklen_t) {
+    errno = ENETUNREACH;
+    return -1;
+}
 
 // Both sides draw the same numbers each time, so that signatures and responses of the seeds hold.
 static void known_numbers() {
