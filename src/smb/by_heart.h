@@ -34,6 +34,7 @@ inline void expect_operations(const std::vector<operation_case> &cases,
         server.script(script);
         {
             fake_client client(server);
+            cli_setpid(client.cli, 0x1234);
             ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
             if (prepare)
                 prepare(client.cli);
@@ -44,6 +45,20 @@ inline void expect_operations(const std::vector<operation_case> &cases,
                       [](const std::string &line) { return line.starts_with("logon"); });
         EXPECT_EQ(server.logged, expected) << one.operation;
     }
+}
+
+// Parts of records, in hexadecimal: numbers of 2, 4 and 8 bytes, and times.
+template <class T> std::string le(T value) {
+    DATA_BLOB bytes;
+    for (size_t i = 0; i < sizeof value; i++)
+        bytes.push_back(uint8_t(uint64_t(value) >> 8 * i));
+    return hex(bytes);
+}
+inline std::string le16(uint16_t value) { return le(value); }
+inline std::string le32(uint32_t value) { return le(value); }
+inline std::string le64(uint64_t value) { return le(value); }
+inline std::string nt_time(uint64_t unix_seconds) {
+    return le64((unix_seconds + 11644473600) * 10000000);
 }
 
 inline fake_profile without_unicode() {

@@ -1,0 +1,92 @@
+#include "smb/by_heart.h"
+#include "smb/cli_info.h"
+
+namespace {
+
+std::string on_path(const std::string &level) {
+    return "trans2 5 " + level + "0000000061000000 -"; // "a"
+}
+
+TEST(FileInformation, RequestsAndReplies) {
+    const std::string basic = nt_time(1) + nt_time(2) + nt_time(3) + nt_time(4);
+    const std::string all = "0 - " + basic + le16(0x20) + le16(0) + le32(0) + le64(9) +
+                            le64(0x100000005) + le64(0) + le32(7);
+    const std::string date = "292bd40d"; // 1000000000, like those of paths
+    const std::string standard = "0 - " + date + date + date + le32(70000) + le32(0) + le16(0x20);
+    expect_operations({
+        {"qpathinfo a", on_path("0100"), standard, "ok 1000000000 1000000000 1000000000 70000 32"},
+        {"qpathinfo a", on_path("0100"), standard.substr(0, standard.size() - 2), "fail"},
+        {"qpathinfo2 a", on_path("0701"), all, "ok 1 2 3 4 4294967301 32 7"},
+        {"qpathinfo2 a", on_path("0701"), all.substr(0, all.size() - 2), "fail"},
+        {"qfileinfo 5", "trans2 7 05000701 -", all, "ok 32 4294967301 1 2 3 4 7"},
+        {"qfileinfo_test 5 0x107", "trans2 7 05000701 -", "0 - 0102", "ok 0102"},
+        {"qpathinfo_basic a\\", on_path("0101"), "0 - " + basic + le32(0x10), "ok 2 3 4 16"},
+        {"qpathinfo_basic a/", on_path("0101"), "0 - " + basic + "100000", "fail"},
+        {"setpathinfo a 1 2 3 4 32",
+         "trans2 6 ec030000000061000000 " + basic + le32(0x20) + le32(0), "0 - -", "ok"},
+    });
+}
+
+TEST(FileInformation, Names) {
+    const std::string two = "0 - 040000004100", request = on_path("0801");
+    expect_operations({
+        {"qpathinfo_alt_name a", request, two + "4200", "ok AB"},
+        {"qpathinfo_alt_name a", request, two + "42", "fail NT_STATUS_INVALID_NETWORK_RESPONSE"},
+        {"qpathinfo_alt_name a", request, "0 - 040000", "fail NT_STATUS_UNSUCCESSFUL"},
+        {"qpathinfo_alt_name a", request, "0xc0000034 - -", "fail NT_STATUS_UNSUCCESSFUL"},
+        {"qfilename 5", "trans2 7 05000401 -", two + "42000000", "ok AB"},
+        {"qfilename 5", "trans2 7 05000401 -", "0 - ffffffff4100", "fail"},
+    });
+}
+
+TEST(FileInformation, SomeQuestionsAreNotForOldServers) {
+    const auto windows_95 = [](cli_state *cli) { cli->win95_server = true; };
+    expect_operations(
+        {
+            {"qfileinfo 5", "", "", "fail"},
+            {"qfileinfo_test 5 0x107", "", "", "fail"},
+            {"qpathinfo a", on_path("0100"), // here the time comes first
+             "0 - d40d292bd40d292bd40d292b" + le32(1) + le32(0) + le16(0),
+             "ok 1000000000 1000000000 1000000000 1 0"},
+        },
+        {}, windows_95);
+}
+
+TEST(FileInformation, ABusyServerIsAskedNineTimes) {
+    const std::string question = on_path("0100"), busy = "2/1 - -";
+    std::string questions = question, answers = busy;
+    for (int i = 1; i < 9; i++) {
+        questions += "\n" + question;
+        answers += "\n" + busy;
+    }
+    const auto begin = std::chrono::steady_clock::now();
+    expect_operations({
+        {"qpathinfo a", questions, answers, "fail"},
+        {"qpathinfo a", question + "\n" + question, busy + "\n1/2 - -", "fail"},
+    });
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(900));
+}
+
+TEST(FileInformation, Streams) {
+    const auto streams = [](const std::string &data) {
+        std::vector<stream_struct> found;
+        std::string text = read_streams(unhex(data), found) ? "" : "damaged ";
+        for (const stream_struct &stream : found)
+            text += stream.name + " " + std::to_string(stream.size) + " ";
+        return text;
+    };
+    const auto entry = [](uint32_t next, uint32_t length, const std::string &name) {
+        return le32(next) + le32(length) + le64(0x100000001) + le64(8) + name;
+    };
+    EXPECT_EQ(streams(""), "");
+    EXPECT_EQ(streams(entry(0, 2, "6100") + entry(0, 2, "6200")), "a 4294967297 ");
+    EXPECT_EQ(streams(entry(28, 2, "61000000") + entry(0, 2, "6200")),
+              "a 4294967297 b 4294967297 ");
+    EXPECT_EQ(streams(entry(26, 2, "6100")), "a 4294967297 ");
+    EXPECT_EQ(streams(entry(27, 2, "6100")), "damaged ");
+    EXPECT_EQ(streams(entry(0, 3, "6100")), "damaged ");
+    EXPECT_EQ(streams(entry(0, 0xFFFFFFFF, "6100")), "damaged ");
+    EXPECT_EQ(streams(entry(24, 2, "6100") + entry(0, 2, "6200")), "damaged "); // into itself
+}
+
+} // namespace
