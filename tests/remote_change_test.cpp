@@ -4,8 +4,8 @@
 #include "text/testing.h"
 #include "text/util_str.h"
 
+#include <arpa/inet.h>
 #include <chrono>
-#include <thread>
 
 namespace {
 
@@ -21,11 +21,11 @@ class RemoteChange : public ToolTest {
     void serve(const std::string &options) {
         log = T + "/log";
         std::filesystem::remove(log);
-        const std::string program =
-            std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fake_server";
-        setenv("ZERIRO_PROG", (program + " --log " + log + " " + options).c_str(), 1);
+        setenv("ZERIRO_PROG", (fake_server + " --log " + log + " " + options).c_str(), 1);
     }
 
+    const std::string fake_server =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fake_server";
     std::string log;
 };
 
@@ -152,6 +152,40 @@ TEST_F(RemoteChange, OtherUsersChangeTheirPasswordOnThisMachine) {
     EXPECT_EQ(system(command.c_str()), 0);
     EXPECT_EQ(content(T + "/out"), "Password changed for user alice\n");
     EXPECT_EQ(content(T + "/err"), "");
+}
+
+TEST_F(RemoteChange, TheDomainBelongsToTheLogonNotToTheUser) {
+    configure("nsbridge separator = +\n");
+    for (const std::string name : {"HOME\\alice", "HOME/alice", "HOME+alice"}) {
+        serve(alice);
+        expect("-s -r 127.0.0.1 '" + name + "'", 0,
+               "Password changed for user " + name + " on 127.0.0.1.\n");
+    }
+}
+
+// Without ZERIRO_PROG: a server that listens as real ones do.
+TEST_F(RemoteChange, ItAlsoWorksOverTheNetwork) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(445);
+    inet_pton(AF_INET, "127.0.0.77", &address.sin_addr);
+    const unique_fd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (bind(listener.get(), reinterpret_cast<sockaddr *>(&address), sizeof address) ||
+        listen(listener.get(), 5))
+        GTEST_SKIP() << "something else listens";
+    const std::string log = T + "/log";
+    const pid_t server = fork();
+    if (server == 0) {
+        dup2(accept(listener.get(), nullptr, nullptr), 0);
+        execl(fake_server.c_str(), "fake_server", "--user", "alice:OldPass1", "--log", log.c_str(),
+              nullptr);
+        _exit(1);
+    }
+    expect("-s -r 127.0.0.77 alice", 0, "Password changed for user alice on 127.0.0.77.\n");
+    EXPECT_EQ(wait_for(server), 0);
+    EXPECT_EQ(content(log), "logon alice NT_STATUS_OK\npassword alice NewPass2\n");
 }
 
 TEST_F(RemoteChange, TheLogHoldsNothingSecret) {

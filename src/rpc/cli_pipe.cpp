@@ -96,13 +96,12 @@ static NTSTATUS verify_response(const rpc_pipe_client *client, const RPC_HDR &hd
     if (body.size() % 4 != 0)
         return NT_STATUS_BUFFER_TOO_SMALL;
     const NTSTATUS status = auth.unprotect(body, packet.first(size), packet.subspan(size));
-    if (status != NT_STATUS_OK) {
+    if (status != NT_STATUS_OK) { // its own code would read as the server's refusal
         LOG(0, "cli_pipe_verify_ntlmssp: %s packet from %s. Error was %s.\n",
             auth.auth_level == DCERPC_AUTH_LEVEL_PRIVACY ? "failed to unseal"
                                                          : "check signing failed on",
             peer.c_str(), nt_errstr(status).c_str());
-        return NT_STATUS_INVALID_NETWORK_RESPONSE; // its own code would read as the server's
-                                                   // refusal
+        return NT_STATUS_INVALID_NETWORK_RESPONSE;
     }
     padding = verifier[offsetof(RPC_HDR_AUTH, auth_pad_len)];
     return padding > body.size() ? NT_STATUS_BUFFER_TOO_SMALL : NT_STATUS_OK;
@@ -402,8 +401,10 @@ static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_bind_s
         if (logon == NT_STATUS_OK)
             break;
     }
-    if (token.empty())
+    if (token.empty()) {
+        LOG(5, "rpc_finish_spnego_ntlmssp_bind: alter context request to %s.\n", peer.c_str());
         co_return 0;
+    }
     prs_buffer packet;
     if (!write_auth3(packet, call_id, *client, token))
         co_return NT_STATUS_NO_MEMORY;
@@ -540,6 +541,19 @@ NTSTATUS cli_do_rpc_ndr(rpc_pipe_client *client, const ndr_interface_table &tabl
             return cli_do_rpc_ndr_send(ctx, ev, client, table, opnum, call);
         },
         cli_do_rpc_ndr_recv);
+}
+
+rpc_request *dcerpc_ndr_request_send(HMEM_CTX *ctx, rpc_pipe_client *pipe,
+                                     const ndr_interface_table &table, uint16_t opnum, void *call) {
+    if (opnum >= table.num_calls || !table.calls[opnum].push) {
+        log_assertion(DEBUG_RPC_CLI, "p->table->num_calls > opnum");
+        return nullptr;
+    }
+    ndr_push arguments;
+    if (table.calls[opnum].push(arguments, NDR_IN, call) != NDR_ERR_SUCCESS)
+        return nullptr;
+    return hmem_make<rpc_request>(
+        ctx, rpc_request{&table.calls[opnum], secret(ndr_push_blob(arguments)), opnum, pipe, call});
 }
 
 // ---- small services

@@ -49,6 +49,18 @@ NTSTATUS rpc_call(rpc_pipe_client *client, const ndr_interface_table &table, T &
         return status;
 }
 
+// A call that waits to be sent.
+struct rpc_request {
+    const ndr_interface_call *operation;
+    secret arguments; // marshalled
+    uint16_t opnum;
+    rpc_pipe_client *pipe;
+    void *call;
+};
+// Null for an operation that the interface lacks, and for arguments that cannot be marshalled.
+rpc_request *dcerpc_ndr_request_send(HMEM_CTX *ctx, rpc_pipe_client *pipe,
+                                     const ndr_interface_table &table, uint16_t opnum, void *call);
+
 unsigned rpccli_set_timeout(rpc_pipe_client *client, unsigned milliseconds); // the one before
 bool rpccli_is_connected(const rpc_pipe_client *client);
 NTSTATUS cli_get_session_key(const rpc_pipe_client *client, secret &key);

@@ -226,4 +226,11 @@ TEST_F(CliPipe, WhatDoesNotFitTheInterfaceIsNotSent) {
     EXPECT_EQ(cli_do_rpc_ndr(client, ndr_table_samr, 300, &r), NT_STATUS_INVALID_PARAMETER);
     EXPECT_EQ(pipe->sent.size(), sent);
     EXPECT_TRUE(client->answered);
+
+    no_log quiet;
+    EXPECT_EQ(dcerpc_ndr_request_send(frame, client, reversing, 5, &r), nullptr);
+    r.in.data = {7, 8};
+    const rpc_request *request = dcerpc_ndr_request_send(frame, client, reversing, r.opnum, &r);
+    ASSERT_TRUE(request);
+    EXPECT_EQ(hex(request->arguments.bytes()), "020000000708");
 }

@@ -287,7 +287,7 @@ void rpc_peer::fault(const request &r, uint32_t status) {
 void rpc_peer::change_password(const samr_new_password &in, NTSTATUS &result) {
     result = NT_STATUS_WRONG_PASSWORD;
     const std::string name = in.account.string.value_or("");
-    const auto account = users_->find(name.substr(name.find_first_of("\\/") + 1));
+    const auto account = users_->find(name.substr(name.find_first_of("\\/+") + 1));
     if (account == users_->end() || !in.nt_password || !in.nt_verifier)
         return;
     std::array<uint8_t, 16> old_hash, new_hash, proof;
