@@ -310,26 +310,43 @@ NTSTATUS cli_negprot(cli_state *cli) {
 
 // ---- all of it
 
+void cli_log_failed_step(cli_step step, const cli_state *cli, const nmb_name &called,
+                         NTSTATUS status) {
+    switch (step) {
+    case cli_step::connect:
+        DEBUG(1, "cli_start_connection: failed to connect to %s (%s). Error %s\n",
+              nmb_namestr(called).c_str(), print_sockaddr(cli->dest_addr).c_str(),
+              nt_errstr(status).c_str());
+        break;
+    case cli_step::session:
+        DEBUG(1, "session request to %s failed (%s)\n", called.name.c_str(),
+              cli_errstr(cli).c_str());
+        break;
+    case cli_step::negotiate:
+        DEBUG(1, "failed negprot: %s\n", nt_errstr(status).c_str());
+    }
+}
+
 // Asks for a session under each name that the server may answer to, on a new connection each time.
 static NTSTATUS open_session(cli_state *cli, const cli_target &target, bool &connected) {
     const nmb_name calling =
         make_nmb_name(target.my_name.empty() ? global_myname() : target.my_name, NBT_NAME_CLIENT);
-    nmb_name called = make_nmb_name(target.host, NBT_NAME_SERVER);
+    nmb_name called =
+        make_nmb_name(target.called.empty() ? target.host : target.called, target.name_type);
     sockaddr_storage address = target.address ? *target.address : sockaddr_storage{};
     do {
         DEBUG(3, "Connecting to host=%s\n", target.host.c_str());
         const NTSTATUS status = cli_connect(cli, target.host, &address);
         if (status != NT_STATUS_OK) {
-            DEBUG(1, "cli_start_connection: failed to connect to %s (%s). Error %s\n",
-                  nmb_namestr(called).c_str(), print_sockaddr(address).c_str(),
-                  nt_errstr(status).c_str());
+            target.failed(cli_step::connect, cli, called, status);
             return status;
         }
         connected = true;
-        if (cli_session_request(cli, calling, called))
+        if (cli_session_request(cli, calling, called)) {
+            DEBUG(4, " session request ok\n");
             return NT_STATUS_OK;
-        DEBUG(1, "session request to %s failed (%s)\n", called.name.c_str(),
-              cli_errstr(cli).c_str());
+        }
+        target.failed(cli_step::session, cli, called, cli_nt_error(cli));
     } while (cli_next_called_name(called));
     return NT_STATUS_BAD_NETWORK_NAME;
 }
@@ -341,7 +358,8 @@ NTSTATUS cli_start_connection(cli_state *&cli, const cli_target &target, bool *r
     if (!made)
         return NT_STATUS_NO_MEMORY;
     made->port = target.port;
-    made->timeout = 10000;
+    made->timeout = target.timeout;
+    made->protocol = target.max_protocol;
     NTSTATUS status = open_session(made, target, connected);
     if (retry)
         *retry = connected;
@@ -354,7 +372,7 @@ NTSTATUS cli_start_connection(cli_state *&cli, const cli_target &target, bool *r
         made->use_ccache = target.flags & CLI_CONN_USE_CCACHE;
         status = cli_negprot(made);
         if (status != NT_STATUS_OK)
-            DEBUG(1, "failed negprot: %s\n", nt_errstr(status).c_str());
+            target.failed(cli_step::negotiate, made, made->called_name, status);
     }
     if (status != NT_STATUS_OK) {
         cli_shutdown(made);

@@ -25,11 +25,21 @@ enum : unsigned {
     CLI_CONN_LEVEL2_OPLOCKS = 0x20,
     CLI_CONN_USE_CCACHE = 0x40,
 };
+enum class cli_step { connect, session, negotiate };
+// Tells a person, or the log, which step failed; a refused session may be followed by another.
+using cli_step_failed = void (*)(cli_step step, const cli_state *cli, const nmb_name &called,
+                                 NTSTATUS status);
+void cli_log_failed_step(cli_step step, const cli_state *cli, const nmb_name &called,
+                         NTSTATUS status);
+
 struct cli_target {
     std::string host, my_name = {}; // empty: the configured name
     const sockaddr_storage *address = nullptr;
     int port = 0, signing = -1;
-    unsigned flags = 0; // CLI_CONN_
+    unsigned flags = 0;      // CLI_CONN_
+    std::string called = {}; // the name that is asked for a session; empty: the host
+    int name_type = NBT_NAME_SERVER, max_protocol = PROTOCOL_NT1, timeout = 10000;
+    cli_step_failed failed = cli_log_failed_step;
 };
 // All of the above. `retry` tells whether there was a server. Null when it fails.
 NTSTATUS cli_start_connection(cli_state *&cli, const cli_target &target, bool *retry = nullptr);
