@@ -8,45 +8,6 @@
 
 #include <cerrno>
 
-static const char PIPE_LANMAN[] = "\\PIPE\\LANMAN";
-enum : int { RAP_SUCCESS = 0, RAP_MORE_DATA = 234, RAP_NO_STATUS = -1 };
-
-// The number of the call and two texts of letters, which describe its parameters and its records.
-static smb_writer rap_request(uint16_t opcode, std::string_view params, std::string_view records) {
-    smb_writer request;
-    request.u16(opcode).raw(bytes_of(params)).zeros(1).raw(bytes_of(records)).zeros(1);
-    return request;
-}
-
-static int status_of(const trans_reply &reply) {
-    return reply.params.size() < 2 ? int{RAP_NO_STATUS} : le_view{reply.params}.u16(0);
-}
-
-// A text of a reply, up to its terminator or to the end of its field.
-static bool text_in(le_view field, std::string &text) {
-    const std::string_view all(reinterpret_cast<const char *>(field.bytes.data()), field.size());
-    return pull_ascii_hmem(text, all.substr(0, all.find('\0')));
-}
-
-// The text that a record points to. The server's pointers begin at its `converter`.
-static bool text_behind(le_view data, uint16_t pointer, uint16_t converter, std::string &text) {
-    text.clear();
-    const int at = pointer - converter;
-    return at == 0 ||
-           (at > 0 && size_t(at) <= data.size() && text_in({data.bytes.subspan(size_t(at))}, text));
-}
-
-bool cli_api(cli_state *cli, std::span<const uint8_t> params, uint32_t max_params,
-             std::span<const uint8_t> data, uint32_t max_data, trans_reply &reply) {
-    (void)cli_send_trans(cli, {.command = SMBtrans,
-                               .name = PIPE_LANMAN,
-                               .params = params,
-                               .data = data,
-                               .max_params = max_params,
-                               .max_data = max_data});
-    return cli_receive_trans(cli, reply);
-}
-
 bool cli_oem_change_password(cli_state *cli, const std::string &user, const secret &new_password,
                              const secret &old_password) {
     if (user.size() >= 255) {
@@ -67,10 +28,10 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
     arcfour_crypt(all.first<PW_BUFFER_SIZE>(), old_hash.bytes().first<16>());
     E_old_pw_hash(new_hash.bytes().first<14>(), old_hash.bytes().first<16>(), all.last<16>());
 
-    smb_writer params = rap_request(214, "zsT", "B516B16");
+    smb_writer params = rap_make_header(214, "zsT", "B516B16");
     params.raw(bytes_of(user)).zeros(1).u16(uint16_t(data.size()));
     if (!cli_send_trans(cli, {.command = SMBtrans,
-                              .name = PIPE_LANMAN,
+                              .name = "\\PIPE\\LANMAN",
                               .params = params,
                               .data = data.bytes(),
                               .max_params = 2})) {
@@ -86,36 +47,30 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
         return false;
     }
     if (!reply.params.empty())
-        cli->rap_error_code = status_of(reply);
+        cli->rap_error_code = rap_status(reply);
     return cli->rap_error_code == RAP_SUCCESS;
 }
 
 int cli_RNetShareEnum(cli_state *cli, const rap_listing &share) {
-    smb_writer params = rap_request(0, "WrLeh", "B13BWz");
-    params.u16(1).u16(0xFFE0);
-    trans_reply reply;
-    if (!cli_api(cli, params, 1024, {}, 0xFFE0, reply)) {
+    rap_reply reply = rap_call(cli, 0, "WrLeh", "B13BWz", {1, 0xFFE0}, {.max_data = 0xFFE0});
+    if (!reply.received) {
         DEBUG(4, "NetShareEnum failed\n");
         return -1;
     }
-    const int status = status_of(reply);
-    if (status != RAP_SUCCESS && status != RAP_MORE_DATA) {
-        DEBUG(4, "NetShareEnum res=%d\n", status);
+    if (reply.status != RAP_SUCCESS && reply.status != RAP_MORE_DATA) {
+        DEBUG(4, "NetShareEnum res=%d\n", reply.status);
         return -1;
     }
-    const le_view head{reply.params}, data{reply.data};
-    const uint16_t converter = head.u16(2), count = head.u16(4);
-    for (size_t i = 0; i < count; i++) {
-        const le_view record{data.part(20 * i, 20)};
-        const int comment_at = record.u16(16) - converter;
-        if (record.size() == 0 || comment_at < 0 || size_t(comment_at) > data.size())
-            break;
-        std::string name, comment;
-        if (text_in({record.part(0, 14)}, name) &&
-            text_behind(data, record.u16(16), converter, comment))
-            share(name, record.u16(14), comment);
-    }
-    return count;
+    reply.records = "B14Wz"; // a name may take the pad byte, too
+    bool sound = true;
+    rap_walk(reply, [&](const rap_record &r) {
+        const uint32_t comment = r[2].number;
+        sound =
+            sound && comment >= reply.converter && comment - reply.converter <= reply.data.size();
+        if (sound)
+            share(r[0].text, uint16_t(r[1].number), r[2].text);
+    });
+    return reply.count;
 }
 
 bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t types,
@@ -127,7 +82,7 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
     bool first = true;
     do {
         smb_writer params =
-            rap_request(first ? 104 : 215, first ? "WrLehDz" : "WrLehDzz", "B16BBDz");
+            rap_make_header(first ? 104 : 215, first ? "WrLehDz" : "WrLehDzz", "B16BBDz");
         params.u16(1).u16(0xFFFF).u32(types);
         append_wire_string(params, false, workgroup, STRFLAG_TERMINATE | STRFLAG_UPPER);
         if (!first)
@@ -135,7 +90,7 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
         if (!params.ok())
             return false;
         trans_reply reply;
-        status = cli_api(cli, params, 8, {}, 0xFFFF, reply) ? status_of(reply) : RAP_NO_STATUS;
+        status = cli_api(cli, params, 8, {}, 0xFFFF, reply) ? rap_status(reply) : RAP_NO_STATUS;
         if (status != RAP_SUCCESS && status != RAP_MORE_DATA)
             break;
 
@@ -159,12 +114,8 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
             if (record.size() == 0)
                 break;
             resume = name_field(record);
-            const int comment_at = record.u16(22) - converter;
-            std::string name, comment;
-            if (comment_at >= 0 && size_t(comment_at) < data.size() &&
-                text_in({record.part(0, 16)}, name) &&
-                text_behind(data, record.u16(22), converter, comment))
-                server(name, record.u32(18) & ~0x40000000u, comment);
+            if (const auto comment = rap_text_at(data, record.u16(22), converter))
+                server(rap_text({record.part(0, 16)}), record.u32(18) & ~0x40000000u, *comment);
         }
         if (!resume && status == RAP_MORE_DATA) {
             errno = EINVAL;
@@ -182,27 +133,13 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
 
 bool cli_NetWkstaUserLogon(cli_state *cli, const std::string &user,
                            const std::string &workstation) {
-    smb_writer params = rap_request(132, "OOWb54WrLh", "WB21BWDWWDDDDDDDzzzD");
-    params.u16(1);
-    const auto field = [&](const std::string &text, size_t size) { // fixed, filled with zeros
-        smb_writer wire;
-        const size_t length = append_wire_string(wire, false, text, STRFLAG_UPPER);
-        if (!wire.ok() || length > size)
-            params.fail(); // it would name somebody else
-        else
-            params.raw(wire).zeros(size - length);
-    };
-    field(user, 38);
-    field(workstation, 16);
-    params.u16(0xFFFF).u16(0xFFFF);
-    trans_reply reply;
-    if (!params.ok()) {
-        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
+    const rap_reply reply =
+        rap_call(cli, 132, "OOWb54WrLh", "WB21BWDWWDDDDDDDzzzD",
+                 {1, strupper_hmem(user), strupper_hmem(workstation), 0xFFFF, 0xFFFF},
+                 {.layout = "OOWB38B16WrLh"});
+    if (!reply.received)
         return false;
-    }
-    if (!cli_api(cli, params, 1024, {}, 0xFFFF, reply))
-        return false;
-    cli->rap_error_code = status_of(reply);
+    cli->rap_error_code = reply.status;
     if (cli->rap_error_code == RAP_SUCCESS) {
         DEBUG(4, "NetWkstaUserLogon success\n");
         if (reply.data.size() >= 26)

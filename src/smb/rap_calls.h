@@ -1,10 +1,7 @@
 #pragma once
-// The remote administration protocol: transactions on the pipe "\PIPE\LANMAN". A refusal's code
-// stays in the connection's rap_error_code, and cli_errstr tells it.
-#include "smb/trans.h"
-
-bool cli_api(cli_state *cli, std::span<const uint8_t> params, uint32_t max_params,
-             std::span<const uint8_t> data, uint32_t max_data, trans_reply &reply);
+// Calls of old servers that any client needs. A refusal's code stays in the connection's
+// rap_error_code, and cli_errstr tells it. Administration stands in smb/rap_admin.h.
+#include "smb/rap.h"
 
 // Nothing is sent when one of the passwords has no form in the DOS charset: its hash, which
 // protects the other one, would be known to everybody.
