@@ -1,56 +1,58 @@
 // Drives the SMB client from standard input, for tests and for people:
 //
-//   smb_drive [-c lan.conf] [-U USER%PASSWORD] [HOST SHARE]
+//   smb_drive [-c lan.conf] [-U USER%PASSWORD] [-m PROTOCOL] [HOST SHARE]
 //
 // connects, anonymously without -U, and prints "ready", or "fail" and ends with status 1. Then it
-// answers each line, as smb/operations.h tells. With ZERIRO_PROG='build/fake_server ...' it needs
-// no network. Logs go to standard error.
+// answers each line, as smb/operations.h tells. PROTOCOL is the newest one to offer, as "max
+// protocol" in lan.conf has it. With ZERIRO_PROG='build/fake_server ...' it needs no network. Logs
+// and messages go to standard error.
 #include "base/debug.h"
 #include "base/frame.h"
 #include "config/loadparm.h"
-#include "smb/full_connection.h"
+#include "smb/cli_dfs.h"
 #include "smb/operations.h"
+#include "text/display.h"
 
 #include <iostream>
 #include <unistd.h>
 
 int main(int argc, char **argv) {
     hmem_frame frame;
+    display_set_stderr();
     const char *config = "/dev/null";
-    std::string user;
-    secret password;
-    for (int option; (option = getopt(argc, argv, "c:U:")) != -1;) {
+    std::string protocol = "NT1";
+    user_auth_info user;
+    for (int option; (option = getopt(argc, argv, "c:U:m:")) != -1;) {
         const std::string value = optarg ? optarg : "";
         if (option == 'c') {
             config = optarg;
         } else if (option == 'U') {
-            const size_t cut = value.find('%');
-            user = value.substr(0, cut);
-            password = secret(cut == value.npos ? "" : std::string_view(value).substr(cut + 1));
+            const size_t cut = std::min(value.find('%'), value.size());
+            user.username = value.substr(0, cut);
+            user.password = secret(std::string_view(value).substr(std::min(cut + 1, value.size())));
+        } else if (option == 'm') {
+            protocol = value;
         } else {
             return 2;
         }
     }
-    if (!lp_load(config, {.global_only = true, .initialize_globals = true})) {
+    if (!lp_load(config, {.global_only = true, .initialize_globals = true}) ||
+        !lp_do_parameter(-1, "max protocol", protocol)) {
         std::cout << "fail" << std::endl;
         return 1;
     }
 
-    cli_state *cli = nullptr;
-    if (argc - optind >= 2) {
-        const std::string host = argv[optind], share = argv[optind + 1];
-        const NTSTATUS status =
-            cli_full_connection(cli, {.host = host}, share, "?????", user, "", &password);
-        if (status != NT_STATUS_OK) {
-            std::cout << "fail" << std::endl;
-            return 1;
-        }
+    cli_state *cli = argc - optind < 2 ? cli_initialise() // connected to nobody
+                                       : cli_cm_open(nullptr, argv[optind], argv[optind + 1], &user,
+                                                     {.max_protocol = lp_maxprotocol()});
+    if (!cli) {
+        std::cout << "fail" << std::endl;
+        return 1;
     }
     std::cout << "ready" << std::endl;
     for (std::string line; std::getline(std::cin, line);) {
         hmem_frame operation;
         std::cout << smb_operate(cli, line) << std::endl;
     }
-    if (cli)
-        cli_shutdown(cli);
+    cli_shutdown(cli);
 }

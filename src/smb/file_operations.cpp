@@ -14,10 +14,6 @@ using namespace rows;
 
 // ---- records, in the order in which the functions tell them
 
-template <class... F> static std::string fields(const F &...all) {
-    return line("", all...).substr(1);
-}
-
 static std::string field(const stream_struct &stream) {
     return fields(stream.size, stream.alloc_size, stream.name);
 }

@@ -6,14 +6,16 @@
 #include <tuple>
 
 using operation_table = std::map<std::string, smb_operation>;
-operation_table road_operations(); // operations.cpp
-operation_table file_operations(); // file_operations.cpp
+operation_table road_operations();  // operations.cpp
+operation_table file_operations();  // file_operations.cpp
+operation_table admin_operations(); // admin_operations.cpp
 
 namespace rows {
 
 // Arguments that are not there are empty, or 0.
 struct arguments {
     const words &all;
+    std::string *lines = nullptr; // where functions that get an element put a line
     std::string text(size_t i) const { return i < all.size() && all[i] != "-" ? all[i] : ""; }
     uint64_t number(size_t i) const { return strtoull(text(i).c_str(), nullptr, 0); }
     operator const words &() const { return all; }
@@ -29,12 +31,14 @@ template <class... F> std::string line(std::string begin, const F &...fields) {
     ((begin += " " + field(fields)), ...);
     return begin;
 }
+template <class... F> std::string fields(const F &...all) { return line("", all...).substr(1); }
 template <class... F> std::string result(bool success, const F &...fields) {
     return success ? line("ok", fields...) : "fail";
 }
 template <class... F> std::string result(NTSTATUS status, const F &...fields) {
     return status == NT_STATUS_OK ? line("ok", fields...) : "fail " + nt_errstr(status);
 }
+inline std::string result(int number) { return result(number != -1, number); }
 
 // Queries whose record may be missing.
 template <class R, class F>
@@ -50,7 +54,8 @@ inline smb_operation row(std::string (*run)(cli_state *cli, const arguments &arg
 // ---- functions as they are
 //
 // {"mkdir", call(cli_mkdir)}: every argument is read as its type tells, and what the function fills
-// is the answer. Records bring a `field` of their own, which may be several words, and a `take`.
+// is the answer, after a line for each call of a function that it gets. Records bring a `field` of
+// their own, which may be several words, and a `take`.
 
 inline void take(const arguments &args, size_t &next, std::string &value) {
     value = args.text(next++);
@@ -94,14 +99,22 @@ template <class A> struct parameter { // of a function
     }
 };
 
+template <class... F> struct parameter<const std::function<void(F...)> &> {
+    std::function<void(F...)> value;
+
+    parameter(const arguments &args, size_t &)
+        : value([lines = args.lines](const F &...all) { *lines += line(">", all...) + "\n"; }) {}
+    void show(answer &) const {}
+};
+
 template <class R, class... A> smb_operation call(R (*run)(cli_state *, A...)) {
     return [run](cli_state *cli, const words &all) {
-        const arguments args{all};
-        size_t next = 0;
+        answer found;
+        [[maybe_unused]] const arguments args{all, &found.lines};
+        [[maybe_unused]] size_t next = 0;
         std::tuple<parameter<A>...> values{parameter<A>(args, next)...}; // one after the other
         const auto with = [&](auto &...one) {
             const std::string end = result(run(cli, one.value...));
-            answer found;
             if (end == "ok")
                 (one.show(found), ...);
             return found.lines + end + found.fields;

@@ -139,6 +139,7 @@ const operation_table &smb_operations() {
     static const operation_table all = [] {
         operation_table whole = road_operations();
         whole.merge(file_operations());
+        whole.merge(admin_operations());
         return whole;
     }();
     return all;
