@@ -19,6 +19,7 @@
 //     v(name, x), v(name, x, form)      a member; behind std::optional (std::unique_ptr for records
 //                                       that hold themselves) a unique pointer to it
 //     v.relative(name, optional, form)  a relative pointer
+//     v.full(name, optional, form)      a full pointer
 //     v.computed(name, x, f, form)      a push sends f(), a pull stores what came
 //     v.with_flags(flags, body)         body under further flags
 //     v.bad_level(level), v.range(x, low, high)
@@ -54,6 +55,9 @@ template <class Self> struct ndr_visitor {
     }
     template <class T, class F = wire::by_type> void relative(const char *name, T &x, F form = {}) {
         self().member(name, x, wire::relative<F>{form});
+    }
+    template <class T, class F = wire::by_type> void full(const char *name, T &x, F form = {}) {
+        self().member(name, x, wire::full<F>{{form}});
     }
     template <class F> void with_flags(uint32_t flags, F body) {
         ndr_flags_guard guard(self().n.flags, flags);

@@ -212,6 +212,15 @@ template <class F = by_type> struct unique {
     }
 };
 
+template <class F = by_type> struct full : unique<F> { // a target may come again
+    void push(ndr_push &n, int pass, const auto &x) const {
+        if (pass & NDR_DO_SCALARS)
+            ndr_must(ndr_push_full_ptr(n, x ? &*x : nullptr));
+        if (pass & NDR_DO_BUFFERS)
+            unique<F>::push(n, NDR_DO_BUFFERS, x);
+    }
+};
+
 // Targets may overlap: a few bytes could ask for the whole input again and again. Fails when the
 // targets together are many times as long as the input.
 void count_target(ndr_pull &n, uint32_t start);
@@ -339,8 +348,33 @@ template <class F = by_type> struct conformant {
     }
 };
 
-// A unique pointer to such an array, null when there are no elements. A push takes their number
-// from the container, so describe the count as computed.
+// So many elements or bytes, as their form says, behind maximum, offset and count.
+template <class F> struct varying {
+    uint64_t count;
+    F content;
+
+    void push(ndr_push &n, int pass, const auto &x) const {
+        if (pass & NDR_DO_SCALARS)
+            for (uint64_t number : {count, uint64_t{0}, count})
+                ndr_must(ndr_push_uint3264(n, pass, uint32_t(number)));
+        content.push(n, pass, x);
+    }
+    void pull(ndr_pull &n, int pass, auto &x) const {
+        if (pass & NDR_DO_SCALARS) {
+            ndr_must(ndr_pull_array_size(n, &x));
+            ndr_must(ndr_pull_array_length(n, &x));
+            ndr_must(ndr_check_array_length(n, &x, uint32_t(count)));
+            if (count > ndr_get_array_size(n, &x))
+                ndr_must(ndr_pull_error(n, NDR_ERR_ARRAY_SIZE, "%u elements in an array for %u",
+                                        uint32_t(count), ndr_get_array_size(n, &x)));
+        }
+        content.pull(n, pass, x);
+    }
+    void print(ndr_print &n, const char *name, const auto &x) const { content.print(n, name, x); }
+};
+
+// A unique pointer to a conformant array, null when there are no elements. A push takes their
+// number from the container, so describe the count as computed.
 template <class F = by_type> struct list {
     uint64_t count;
     F element{};

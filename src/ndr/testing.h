@@ -3,8 +3,12 @@
 // of any packet.
 #include "ndr/drsblobs.h"
 #include "ndr/drsuapi.h"
+#include "ndr/echo.h"
+#include "ndr/epmapper.h"
 #include "ndr/eventlog.h"
+#include "ndr/lsarpc.h"
 #include "ndr/named_pipe_auth.h"
+#include "ndr/netr.h"
 #include "ndr/notify.h"
 #include "ndr/rpc_hdr.h"
 #include "ndr/samr.h"
@@ -45,7 +49,10 @@ template <class T> struct call_of : any_record { // the level says which half
 
     ndr_error_code push(ndr_push &ndr) const override { return ndr_push_call(ndr, int(level), r); }
     ndr_error_code pull(ndr_pull &ndr) override {
-        r = T{};
+        if (level == NDR_IN)
+            r = T{};
+        else // what came back may depend on what was asked
+            r.out = {};
         return ndr_pull_call(ndr, int(level), r);
     }
     void print(ndr_print &ndr) const override { ndr_print_call(ndr, T::ndr_name, int(level), r); }
@@ -97,6 +104,29 @@ inline notify_entry watch() {
     notify_entry r;
     r.server.id = 42;
     r.path = "abc";
+    return r;
+}
+
+inline lsa_String lsa_name(const char *name) {
+    lsa_String r;
+    r.string = name;
+    return r;
+}
+
+inline lsa_RefDomainList domains() {
+    lsa_RefDomainList r;
+    r.domains.entries.resize(1);
+    r.domains.entries[0].name.string = "DOM";
+    r.domains.entries[0].sid = sid;
+    return r;
+}
+
+inline epm_tower tower() { // one floor of each kind
+    epm_tower r;
+    for (uint8_t protocol : {EPM_PROTOCOL_UUID, EPM_PROTOCOL_NCACN, EPM_PROTOCOL_TCP,
+                             EPM_PROTOCOL_IP, EPM_PROTOCOL_NAMED_PIPE})
+        r.floors.push_back({{protocol, {}}, {135, 1, "10.0.0.1", "\\pipe\\samr", {0, 0}}});
+    r.floors[0].lhs.lhs_data = DATA_BLOB(18, 1);
     return r;
 }
 
@@ -179,6 +209,7 @@ inline std::vector<std::unique_ptr<any_record>> every_record() {
     ADD(samr_CryptPassword, 516, r.data = secret_of(516));
     ADD(samr_CryptPasswordEx, 532, r.data = secret_of(532));
     ADD(samr_DomInfo1, 24);
+    ADD(epm_tower, 0, r = tower());
     UNION(samr_ConnectInfo, 1, 12, r.info1 = {2, 0});
     for (uint32_t type : {0, 1, 4, 5, 7, 3})
         UNION(winreg_Data, type, 0, r = {"ab", 1, {"a", "b"}, {1, 2, 3}});
@@ -265,24 +296,80 @@ inline std::vector<std::unique_ptr<any_record>> every_record() {
           r.xpress6.ts.emplace().ctr6 = reply6());
 #undef ADD
 #undef UNION
-#define CALL(call, half, size, ...)                                                                \
-    add.operator()<call_of<call>>("samr:" + std::to_string(call::opnum) +                          \
+#define CALL(interface, call, half, size, ...)                                                     \
+    add.operator()<call_of<call>>(interface + std::to_string(call::opnum) +                        \
                                       (half == NDR_IN ? ":in" : ":out"),                           \
                                   size, half, [&]([[maybe_unused]] call &r) { __VA_ARGS__; })
-    CALL(samr_ChangePasswordUser, NDR_IN, 0, r.in.lm_cross = {secret_of(16)});
-    CALL(samr_ChangePasswordUser, NDR_OUT, 4);
-    CALL(samr_ChangePasswordUser2, NDR_IN, 0, r.in.account.string = "user";
+    CALL("samr:", samr_ChangePasswordUser, NDR_IN, 0, r.in.lm_cross = {secret_of(16)});
+    CALL("samr:", samr_ChangePasswordUser, NDR_OUT, 4);
+    CALL("samr:", samr_ChangePasswordUser2, NDR_IN, 0, r.in.account.string = "user";
          r.in.nt_verifier = {secret_of(16)});
-    CALL(samr_ChangePasswordUser2, NDR_OUT, 4);
-    CALL(samr_ChangePasswordUser3, NDR_IN, 0, r.in.account.string = "user");
-    CALL(samr_ChangePasswordUser3, NDR_OUT, 4 + 24 + 8 + 4, r.out.policy.emplace();
+    CALL("samr:", samr_ChangePasswordUser2, NDR_OUT, 4);
+    CALL("samr:", samr_ChangePasswordUser3, NDR_IN, 0, r.in.account.string = "user");
+    CALL("samr:", samr_ChangePasswordUser3, NDR_OUT, 4 + 24 + 8 + 4, r.out.policy.emplace();
          r.out.reason = 2);
-    CALL(samr_Connect2, NDR_IN, 8, r.in.access_mask = 1);
-    CALL(samr_Connect2, NDR_OUT, 24);
-    CALL(samr_Connect4, NDR_IN, 4 + 12 + 6 + 2 + 8, r.in.system_name = "ab");
-    CALL(samr_Connect4, NDR_OUT, 24);
-    CALL(samr_Connect5, NDR_IN, 4 + 8 + 12, r.in.level = 1);
-    CALL(samr_Connect5, NDR_OUT, 4 + 12 + 24, r.out.level = 1);
+    CALL("samr:", samr_Connect2, NDR_IN, 8, r.in.access_mask = 1);
+    CALL("samr:", samr_Connect2, NDR_OUT, 24);
+    CALL("samr:", samr_Connect4, NDR_IN, 4 + 12 + 6 + 2 + 8, r.in.system_name = "ab");
+    CALL("samr:", samr_Connect4, NDR_OUT, 24);
+    CALL("samr:", samr_Connect5, NDR_IN, 4 + 8 + 12, r.in.level = 1);
+    CALL("samr:", samr_Connect5, NDR_OUT, 4 + 12 + 24, r.out.level = 1);
+
+    CALL("rpcecho:", echo_AddOne, NDR_IN, 4, r.in.in_data = 41);
+    CALL("rpcecho:", echo_AddOne, NDR_OUT, 4, r.out.out_data = 42);
+    CALL("rpcecho:", echo_EchoData, NDR_IN, 8 + 3, r.in.in_data = {1, 2, 3});
+    CALL("rpcecho:", echo_EchoData, NDR_OUT, 4 + 3, r.in.in_data = r.out.out_data = {1, 2, 3});
+    CALL("rpcecho:", echo_SinkData, NDR_IN, 8 + 3, r.in.data = {1, 2, 3});
+    CALL("rpcecho:", echo_SourceData, NDR_OUT, 4 + 3, r.in.len = 3; r.out.data = {1, 2, 3});
+    CALL("rpcecho:", echo_TestCall, NDR_IN, 12 + 6, r.in.s1 = "ab");
+    CALL("rpcecho:", echo_TestCall, NDR_OUT, 4 + 12 + 6, r.out.s2 = "ab");
+    for (auto [member, size] :
+         {std::pair(1, 8), {2, 8}, {3, 12}, {4, 20}, {5, 28}, {6, 8}, {7, 28}})
+        CALL("rpcecho:", echo_TestCall2, NDR_OUT, size_t(size), r.in.level = uint16_t(member));
+    CALL("rpcecho:", echo_TestSleep, NDR_OUT, 4);
+    for (auto [member, size] : {std::pair(ECHO_ENUM1, 16), {ECHO_ENUM2, 24}})
+        CALL("rpcecho:", echo_TestEnum, NDR_IN, size_t(size), r.in.foo1 = member);
+    CALL("rpcecho:", echo_TestSurrounding, NDR_IN, 8 + 6, r.in.data.surrounding = {1, 2, 3});
+    CALL("rpcecho:", echo_TestDoublePointer, NDR_IN, 8 + 2, r.in.data.emplace() = 5);
+
+    CALL("lsarpc:", lsa_OpenPolicy, NDR_IN, 8 + 24 + 4, r.in.system_name = 0x5C);
+    CALL("lsarpc:", lsa_OpenPolicy2, NDR_IN, 0, r.in.system_name = "\\\\SRV";
+         r.in.attr.sec_qos.emplace(); r.in.attr.object_name.emplace());
+    CALL("lsarpc:", lsa_OpenPolicy2, NDR_OUT, 24);
+    CALL("lsarpc:", lsa_LookupNames, NDR_IN, 0, r.in.names = {lsa_name("alice")});
+    CALL("lsarpc:", lsa_LookupNames, NDR_OUT, 0, r.out.domains = domains();
+         r.out.sids.entries = {{SID_NAME_USER, 1000, 0}});
+    CALL("lsarpc:", lsa_LookupNames4, NDR_IN, 0, r.in.names = {lsa_name("alice"), lsa_name("bob")});
+    CALL("lsarpc:", lsa_LookupNames4, NDR_OUT, 0, r.out.domains = domains();
+         r.out.sids.entries = {{SID_NAME_USER, sid, 0, 0}, {SID_NAME_UNKNOWN, {}, 0, 0}});
+    CALL("lsarpc:", lsa_LookupSids, NDR_IN, 0, r.in.sids.entries = {{sid}, {}});
+    CALL("lsarpc:", lsa_LookupSids, NDR_OUT, 0, r.out.domains = domains();
+         r.out.names.entries = {{SID_NAME_USER, lsa_name("alice"), 0}});
+    CALL("lsarpc:", lsa_LookupSids3, NDR_IN, 0, r.in.sids.entries = {{sid}});
+    CALL("lsarpc:", lsa_LookupSids3, NDR_OUT, 0, r.out.domains = domains();
+         r.out.names.entries.resize(2));
+
+    CALL("netlogon:", netr_ServerReqChallenge, NDR_IN, 4 + 12 + 4 + 8, r.in.computer_name = "B");
+    CALL("netlogon:", netr_ServerReqChallenge, NDR_OUT, 12);
+    CALL("netlogon:", netr_ServerAuthenticate2, NDR_IN, 0, r.in.server_name = "\\\\SRV");
+    CALL("netlogon:", netr_ServerAuthenticate2, NDR_OUT, 16);
+    CALL("netlogon:", netr_ServerPasswordSet, NDR_IN, 0, r.in.new_password = {secret_of(16)});
+    CALL("netlogon:", netr_ServerPasswordSet, NDR_OUT, 16);
+    CALL("netlogon:", netr_ServerPasswordSet2, NDR_IN, 0, r.in.new_password.data = secret_of(512));
+    CALL("netlogon:", netr_LogonSamLogon, NDR_IN, 0, r.in.credential.emplace();
+         r.in.logon_level = NetlogonInteractiveInformation; r.in.logon.password.emplace());
+    for (uint16_t member : {2, 3})
+        CALL("netlogon:", netr_LogonSamLogon, NDR_OUT, 0, r.in.validation_level = member;
+             r.out.validation.sam2 = logon().base; r.out.validation.sam3 = logon());
+    CALL("netlogon:", netr_LogonSamLogonEx, NDR_IN, 0,
+         r.in.logon_level = NetlogonNetworkInformation;
+         netr_NetworkInfo &network = r.in.logon.network.emplace(); network.nt.data = secret_of(24);
+         network.lm.data = secret(size_t{0}));
+    CALL("netlogon:", netr_LogonSamLogonEx, NDR_OUT, 0, r.in.validation_level = 3;
+         r.out.validation.sam3 = logon());
+
+    CALL("epmapper:", epm_Map, NDR_IN, 0, r.in.object.emplace(); r.in.map_tower = {0, 0, tower()});
+    CALL("epmapper:", epm_Map, NDR_OUT, 0, r.out.towers = {epm_twr_t{0, 0, tower()}, std::nullopt});
 #undef CALL
     return all;
 }

@@ -1,6 +1,10 @@
 #include "rpc/interfaces.h"
 
 #include "base/debug.h"
+#include "ndr/echo.h"
+#include "ndr/epmapper.h"
+#include "ndr/lsarpc.h"
+#include "ndr/netr.h"
 #include "ndr/samr.h"
 
 // Interfaces of which no call is declared.
@@ -10,12 +14,8 @@ static ndr_interface_table bare(const char *name, ndr_uuid_text uuid, uint32_t v
 }
 
 const ndr_interface_table
-    ndr_table_lsarpc =
-        bare("lsarpc", "12345778-1234-abcd-ef00-0123456789ab", 0, {"ncacn_np:[\\pipe\\lsarpc]"}),
     ndr_table_dssetup =
         bare("dssetup", "3919286a-b10c-11d0-9ba8-00c04fd92ef5", 0, {"ncacn_np:[\\pipe\\lsarpc]"}),
-    ndr_table_netlogon = bare("netlogon", "12345678-1234-abcd-ef00-01234567cffb", 1,
-                              {"ncacn_np:[\\pipe\\netlogon]"}),
     ndr_table_srvsvc =
         bare("srvsvc", "4b324fc8-1670-01d3-1278-5a47bf6ee188", 3, {"ncacn_np:[\\pipe\\srvsvc]"}),
     ndr_table_wkssvc =
@@ -26,8 +26,6 @@ const ndr_interface_table
         bare("spoolss", "12345678-1234-abcd-ef00-0123456789ab", 1, {"ncacn_np:[\\pipe\\spoolss]"}),
     ndr_table_netdfs =
         bare("netdfs", "4fc742e0-4a10-11cf-8273-00aa004ae673", 3, {"ncacn_np:[\\pipe\\netdfs]"}),
-    ndr_table_rpcecho =
-        bare("rpcecho", "60a15ec5-4de8-11d7-a637-005056a20182", 1, {"ncacn_np:[\\pipe\\rpcecho]"}),
     ndr_table_initshutdown = bare("initshutdown", "894de0c0-0d55-11d3-a322-00c04fa321a1", 1,
                                   {"ncacn_np:[\\pipe\\InitShutdown]"}),
     ndr_table_svcctl =
@@ -36,9 +34,6 @@ const ndr_interface_table
                               {"ncacn_np:[\\pipe\\eventlog]"}),
     ndr_table_ntsvcs =
         bare("ntsvcs", "8d9f4e40-a03d-11ce-8f69-08003e30051b", 1, {"ncacn_np:[\\pipe\\ntsvcs]"}),
-    ndr_table_epmapper =
-        bare("epmapper", "e1af8308-5d1f-11c9-91a4-08002b14a0fa", 3,
-             {"ncacn_np:[\\pipe\\epmapper]", "ncacn_ip_tcp:[135]", "ncalrpc:[EPMAPPER]"}),
     ndr_table_drsuapi =
         bare("drsuapi", "e3514235-4b06-11d1-ab04-00c04fc2dcd2", 4, {"ncacn_ip_tcp:"});
 

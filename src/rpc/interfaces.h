@@ -10,7 +10,7 @@ bool smb_register_ndr_interface(const ndr_interface_table *table);
 // "\\samr", with its backslash. Without a pipe a text that describes the interface.
 std::string get_pipe_name_from_syntax(const ndr_syntax_id &syntax);
 
-extern const ndr_interface_table ndr_table_lsarpc, ndr_table_dssetup, ndr_table_netlogon,
-    ndr_table_srvsvc, ndr_table_wkssvc, ndr_table_winreg, ndr_table_spoolss, ndr_table_netdfs,
-    ndr_table_rpcecho, ndr_table_initshutdown, ndr_table_svcctl, ndr_table_eventlog,
-    ndr_table_ntsvcs, ndr_table_epmapper, ndr_table_drsuapi;
+// Those of which no call is declared; the others stand in ndr/ with their calls.
+extern const ndr_interface_table ndr_table_dssetup, ndr_table_srvsvc, ndr_table_wkssvc,
+    ndr_table_winreg, ndr_table_spoolss, ndr_table_netdfs, ndr_table_initshutdown, ndr_table_svcctl,
+    ndr_table_eventlog, ndr_table_ntsvcs, ndr_table_drsuapi;
