@@ -1,5 +1,7 @@
 #include "base/testing.h"
 #include "base/time.h"
+#include "ndr/epmapper.h"
+#include "ndr/lsarpc.h"
 #include "ndr/samr.h"
 #include "rpc/cli_pipe_open.h"
 #include "rpc/cli_samr.h"
