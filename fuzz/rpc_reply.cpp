@@ -49,17 +49,18 @@ std::vector<std::string> seeds() {
     return all;
 }
 
-// The result in an answer that nobody has encrypted.
+// The result in a sound answer that nobody has encrypted.
 static std::string result_of(std::string_view packets) {
     std::string data;
-    while (packets.size() >= 16) {
-        const bool big_endian = packets[4] == 0;
+    for (bool last = false; !last;) {
+        const bool big_endian = packets.at(4) == 0;
         const size_t size =
-            uint8_t(packets[big_endian ? 9 : 8]) | uint8_t(packets[big_endian ? 8 : 9]) << 8;
-        const std::string_view packet = packets.substr(0, size);
-        if (packet[2] == DCERPC_PKT_RESPONSE)
-            data += packet.substr(std::min<size_t>(24, size));
-        packets.remove_prefix(std::min(std::max<size_t>(size, 1), packets.size()));
+            uint8_t(packets.at(8 + big_endian)) | uint8_t(packets.at(9 - big_endian)) << 8;
+        if (packets[2] == DCERPC_PKT_RESPONSE) {
+            data += packets.substr(24, size - 24);
+            last = packets[3] & 2;
+        }
+        packets.remove_prefix(size);
     }
     return data.substr(0, 4);
 }
