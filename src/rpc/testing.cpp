@@ -8,9 +8,6 @@
 #include "crypto/pw_buffer.h"
 #include "ndr/samr.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 enum : uint8_t { // the packets of a connection
     REQUEST = 0,
     RESPONSE = 2,
@@ -21,7 +18,7 @@ enum : uint8_t { // the packets of a connection
     AUTH3 = 16,
 };
 enum : uint8_t { FIRST = 1, LAST = 2 };
-static constexpr size_t header_size = 16, call_header_size = 24, verifier_size = 8;
+static constexpr size_t header_size = 16, call_header_size = 24, bind_size = 72, verifier_size = 8;
 static constexpr uint8_t signed_level = 5, sealed_level = 6;
 
 struct rpc_peer::request { // clients of this suite write little-endian
@@ -60,9 +57,10 @@ class rpc_peer::writer {
         return out.size() - before;
     }
     void lengths(size_t packet, size_t auth) {
-        const DATA_BLOB all = std::move(out);
-        out.assign(all.begin(), all.begin() + 8);
-        u16(uint16_t(packet)).u16(uint16_t(auth)).raw(std::span(all).subspan(12));
+        for (const auto &[at, value] : {std::pair(8, packet), {10, auth}}) {
+            out[at + big_endian_] = uint8_t(value);
+            out[at + !big_endian_] = uint8_t(value >> 8);
+        }
     }
 
   private:
@@ -134,6 +132,8 @@ void rpc_peer::send(writer &packet, std::span<const uint8_t> verifier) {
 
 void rpc_peer::handle(std::span<uint8_t> packet) {
     request r{packet};
+    if (packet.size() < (r.type() == BIND ? bind_size : call_header_size))
+        return expect(false, "a packet that ends too early");
     expect(packet[0] == 5 && packet[1] == 0 && packet[4] == 0x10, "another version or byte order");
     if (r.auth_length() + header_size + verifier_size > packet.size())
         return expect(r.auth_length() == 0, "a longer verifier than the packet");

@@ -31,9 +31,8 @@ struct logon_name {
     std::string domain, user;
 
     explicit logon_name(const std::string &account) : user(account) {
-        for (const std::string &separators :
-             {std::string("\\"), std::string("/"), lp_nsbridge_separator().substr(0, 1)}) {
-            const size_t at = separators.empty() ? account.npos : strchr_m(account, separators[0]);
+        for (const char separator : "\\/" + lp_nsbridge_separator().substr(0, 1)) {
+            const size_t at = strchr_m(account, separator);
             if (at == account.npos)
                 continue;
             domain = account.substr(0, at);
