@@ -83,7 +83,7 @@ NTSTATUS cli_connect(cli_state *cli, const std::string &host, sockaddr_storage *
     }
 
     std::vector<sockaddr_storage> addresses;
-    if (address && !is_zero_addr(*address))
+    if (address && !sockaddr_bytes(*address).empty() && !is_zero_addr(*address))
         addresses = {*address};
     else if (resolve_name_list(cli->dest_host, name_type, addresses) != NT_STATUS_OK)
         return NT_STATUS_BAD_NETWORK_NAME;
