@@ -1,0 +1,221 @@
+#include "base/testing.h"
+#include "smb/by_heart.h"
+#include "smb/cli_dfs.h"
+
+#include <list>
+
+namespace {
+
+constexpr uint32_t CAPABILITIES = 0x8000C05C | CAP_DFS;
+
+std::string wide(std::string_view text) { // UTF-16 with its terminator
+    std::string digits;
+    for (const char c : text)
+        digits += hex(bytes_of(std::string_view(&c, 1))) + "00";
+    return digits + "0000";
+}
+std::string number(size_t value) { return hex(std::array{uint8_t(value), uint8_t(value >> 8)}); }
+
+// The answer to a question for who serves a path.
+std::string referral_to(std::string_view target, size_t consumed) {
+    return number(consumed) + "010000000000" + "03001200000000000100" + "3c00" + "00000000" +
+           "1200" + wide(target);
+}
+std::string question(std::string_view path) { return "trans2 16 0300" + wide(path) + " -"; }
+std::string look(std::string_view path) { return "trans2 5 010100000000" + wide(path) + " -"; }
+
+const std::string not_covered = "0xc0000257 - -", not_found = "0xc0000034 - -";
+
+} // namespace
+
+TEST(Dfs, PathsAreTakenApart) {
+    expect_operations({
+        {"dfs_path_split \\srv\\data\\a\\b", "", "", "ok srv data a\\b"},
+        {"dfs_path_split \\srv\\data", "", "", "ok srv data -"},
+        {"dfs_path_split \\srv", "", "", "ok - - -"},
+        {"dfs_path_split srv\\data", "", "", "ok - - -"},
+        {"dfs_path_split -", "", "", "ok - - -"},
+    });
+    for (const auto &[path, cleaned] : {std::pair{"\\/a\\b", "a\\b"},
+                                        {"a\\b\\", "a\\b"},
+                                        {"a\\b*c\\d", "a"},
+                                        {"a/?b*", "a"},
+                                        {"a*", "a"},
+                                        {"\\*", ""},
+                                        {"", ""}})
+        EXPECT_EQ(dfs_clean_path(path), cleaned) << path;
+}
+
+TEST(Dfs, ReferralsAreRead) {
+    const std::string path = "\\SRV\\pub\\a", ask = question(path),
+                      other = "020014000000000000000000000000000000ffff", // another form
+        third = "03001200000000000500"
+                "0600"
+                "00000000"
+                "1200";
+    expect_operations({
+        {"dfs_get_referral " + path, ask, "0 - " + referral_to("\\B\\data", 16),
+         "> 1 60 \\B\\data\nok 1 8"},
+        {"dfs_get_referral " + path, ask, "0 - 1000020000000000" + other + third + wide("\\B\\c"),
+         "> 5 6 \\B\\c\nok 1 8"},
+        {"dfs_get_referral " + path, ask, "0 - ffff000000000000", "ok 0 10"},
+        {"dfs_get_referral " + path, ask, "0 - 100000", "fail"},
+        {"dfs_get_referral " + path, ask, "0 - 1000010000000000", "fail"},
+        {"dfs_get_referral " + path, ask, "0 - 1000010000000000" + third, "fail"}, // no path there
+        {"dfs_get_referral " + path, ask,
+         "0 - 1000ffff000000000300000000000000000000000000" + std::string(16, '0'),
+         "fail"}, // a step of nothing
+        {"dfs_get_referral " + path, ask, not_found, "fail"},
+    });
+}
+
+TEST(Dfs, APathOfAnotherShareStays) {
+    expect_operations({{"resolve_path a\\b", "", "", "ok SERVER pub a\\b"}});
+    expect_operations(
+        {
+            {"resolve_path a\\b*", look("\\SERVER\\pub\\a"), "0 0000 " + std::string(80, '0'),
+             "ok SERVER pub \\SERVER\\pub\\a\\b*"},
+            {"resolve_path a", look("\\SERVER\\pub\\a"), not_found,
+             "ok SERVER pub \\SERVER\\pub\\a"},
+            {"resolve_path a", look("\\SERVER\\pub\\a"), "0xc0000022 - -", "fail"},
+            {"resolve_path a", look("\\SERVER\\pub\\a"), "1/2 - -", "fail"},
+        },
+        {}, [](cli_state *cli) { cli->dfs_root = true; });
+}
+
+namespace {
+
+// Connections that are there already, so that no new one is made.
+struct dfs_tree {
+    struct node {
+        fake_smb server;
+        std::optional<fake_client> client;
+    };
+    std::list<node> nodes;
+
+    cli_state *add(const std::string &host, const std::string &share, bool dfs_root,
+                   const std::vector<std::string> &answers) {
+        node &made = nodes.emplace_front();
+        made.server.script(answers);
+        cli_state *cli = made.client.emplace(made.server).cli;
+        cli->dest_host = host;
+        EXPECT_EQ(made.client->log_on("", "", share), NT_STATUS_OK);
+        cli->dfs_root = dfs_root;
+        if (nodes.size() > 1) {
+            cli->prev = std::next(nodes.begin())->client->cli;
+            cli->prev->next = cli;
+        }
+        return cli;
+    }
+};
+
+} // namespace
+
+TEST(Dfs, AReferralLeadsToAnotherServer) {
+    dfs_tree tree;
+    cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_covered});
+    tree.add("A", "IPC$", false, {"trans2 16 0 - " + referral_to("\\B\\data\\old", 20)});
+    cli_state *other = tree.add("B", "data", false, {});
+    cli_state *target = nullptr;
+    std::string path;
+    EXPECT_TRUE(cli_resolve_path("", nullptr, root, "dir\\sub\\*", target, path));
+    EXPECT_EQ(target, other);
+    EXPECT_EQ(path, "old\\sub\\*");
+    EXPECT_EQ(other->dfs_mountpoint, "\\pub\\dir");
+}
+
+TEST(Dfs, WithPosixNamesToo) {
+    dfs_tree tree;
+    cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_covered});
+    tree.add("A", "IPC$", false, {"trans2 16 0 - " + referral_to("\\B\\data", 20)});
+    cli_state *other = tree.add("B", "data", true, {"trans2 5 " + not_found});
+    for (cli_state *cli : {root, other})
+        cli->posix_capabilities = 0x10;
+    cli_state *target = nullptr;
+    std::string path;
+    EXPECT_TRUE(cli_resolve_path("", nullptr, root, "/dir/sub", target, path));
+    EXPECT_EQ(target, other);
+    EXPECT_EQ(path, "/B/data/sub");
+}
+
+TEST(Dfs, ServersThatReferToEachOtherAreLeft) {
+    dfs_tree tree;
+    const std::vector<std::string> away(9, "trans2 5 " + not_covered),
+        to_itself(9, "trans2 16 0 - " + referral_to("\\A\\pub\\dir", 20));
+    cli_state *root = tree.add("A", "pub", true, away);
+    tree.add("A", "IPC$", false, to_itself);
+    cli_state *target = nullptr;
+    std::string path;
+    EXPECT_FALSE(cli_resolve_path("", nullptr, root, "dir\\sub", target, path));
+    EXPECT_EQ(target, nullptr);
+}
+
+TEST(Dfs, ALostConnectionIsNoAnswer) {
+    dfs_tree tree;
+    const no_log quiet;
+    cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_found});
+    cli_state *target = nullptr;
+    std::string path;
+    EXPECT_TRUE(cli_resolve_path("", nullptr, root, "dir", target, path));
+    shutdown(root->fd.get(), SHUT_RDWR);
+    EXPECT_FALSE(cli_resolve_path("", nullptr, root, "dir", target, path));
+}
+
+namespace {
+
+// A machine whose shares "old..." stand for others.
+struct proxy_server {
+    uint16_t port = 0;
+    test_server server;
+
+    explicit proxy_server(const std::map<std::string, std::string> &moved)
+        : server(
+              [moved](int fd, std::string &note) {
+                  fake_smb smb({.capabilities = CAPABILITIES});
+                  smb.on_trans(0x32, 16, [&](const fake_trans &trans) {
+                      std::string path;
+                      for (size_t i = 2; i + 2 < trans.params.size(); i += 2)
+                          path += char(trans.params[i]);
+                      const std::string share = path.substr(path.rfind('\\') + 1);
+                      note += share + " ";
+                      const auto to = moved.find(share);
+                      if (to == moved.end())
+                          return fake_trans_reply{.status = 0xC0000225};
+                      return fake_trans_reply{
+                          .data = unhex(referral_to("\\127.0.0.1\\" + to->second, 8))};
+                  });
+                  smb.serve(fd);
+              },
+              port) {}
+};
+
+} // namespace
+
+TEST(Dfs, AShareThatStandsForAnotherIsLeftForThatOne) {
+    proxy_server machine({{"old", "older"}, {"older", "new"}, {"self", "SELF"}});
+    const cli_cm_options options{.port = machine.port};
+    cli_state *cli = do_connect("127.0.0.1", "old", {}, options);
+    ASSERT_TRUE(cli);
+    EXPECT_EQ(cli->share, "new");
+    std::string server = "none", share = "none";
+    EXPECT_TRUE(cli_check_msdfs_proxy(cli, "old", server, share, false, "", nullptr));
+    EXPECT_EQ(server + " " + share, "127.0.0.1 older");
+    EXPECT_FALSE(cli_check_msdfs_proxy(cli, "IPC$", server, share, false, "", nullptr));
+    EXPECT_EQ(cli->share, "new");
+    const secret word("x");
+    EXPECT_TRUE(cli_tdis(cli)); // the tree is the old one again
+    cli_shutdown(cli);
+
+    cli = do_connect("", "\\\\127.0.0.1\\self", {}, options);
+    ASSERT_TRUE(cli);
+    EXPECT_EQ(cli->dest_host + " " + cli->share, "127.0.0.1 self");
+    cli_shutdown(cli);
+    EXPECT_EQ(do_connect("", "\\\\127.0.0.1", {}, options), nullptr);
+    EXPECT_EQ(machine.server.finish(), "old older new old self ");
+}
+
+TEST(Dfs, SharesThatStandForEachOtherAreLeft) {
+    proxy_server machine({{"a", "b"}, {"b", "a"}});
+    EXPECT_EQ(do_connect("127.0.0.1", "a", {}, {.port = machine.port}), nullptr);
+    EXPECT_EQ(machine.server.finish(), "a b a b a b a b a ");
+}
