@@ -11,14 +11,18 @@
 #include "config/loadparm.h"
 #include "smb/cli_dfs.h"
 #include "smb/operations.h"
-#include "text/display.h"
 
+#include <fcntl.h>
 #include <iostream>
 #include <unistd.h>
 
 int main(int argc, char **argv) {
     hmem_frame frame;
-    display_set_stderr();
+    const unique_fd answers(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3));
+    dup2(STDERR_FILENO, STDOUT_FILENO); // for the log, and what operations print
+    const auto say = [&](const std::string &line) {
+        write_all(answers.get(), (line + "\n").data(), line.size() + 1);
+    };
     const char *config = "/dev/null";
     std::string protocol = "NT1";
     user_auth_info user;
@@ -38,21 +42,22 @@ int main(int argc, char **argv) {
     }
     if (!lp_load(config, {.global_only = true, .initialize_globals = true}) ||
         !lp_do_parameter(-1, "max protocol", protocol)) {
-        std::cout << "fail" << std::endl;
+        say("fail");
         return 1;
     }
+    setup_logging_stdout();
 
     cli_state *cli = argc - optind < 2 ? cli_initialise() // connected to nobody
                                        : cli_cm_open(nullptr, argv[optind], argv[optind + 1], &user,
                                                      {.max_protocol = lp_maxprotocol()});
     if (!cli) {
-        std::cout << "fail" << std::endl;
+        say("fail");
         return 1;
     }
-    std::cout << "ready" << std::endl;
+    say("ready");
     for (std::string line; std::getline(std::cin, line);) {
         hmem_frame operation;
-        std::cout << smb_operate(cli, line) << std::endl;
+        say(smb_operate(cli, line));
     }
     cli_shutdown(cli);
 }

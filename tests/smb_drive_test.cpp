@@ -78,3 +78,15 @@ TEST_F(SmbDrive, TheServerAnswersByHeart) {
               "trans2 3 0501 -\n"
               "smb 04 0700ffffffff -\n");
 }
+
+TEST_F(SmbDrive, AShareIsConnectedOnce) {
+    EXPECT_EQ(
+        drive("", "", "cm_open 127.0.0.1 data\ncm_open 127.0.0.1 DATA\ncm_open 127.0.0.1 ipc$\n"),
+        "ready\nok 127.0.0.1 data\nok 127.0.0.1 data\nok 127.0.0.1 IPC$\n");
+    EXPECT_EQ(noted(), "logon - NT_STATUS_OK\nlogon - NT_STATUS_OK\n");
+}
+
+TEST_F(SmbDrive, OldProtocolsAreSpokenOnRequest) {
+    EXPECT_EQ(drive("--dialect 6", "-m LANMAN2", "echo 1 0102\n"), "ready\nok\n");
+    EXPECT_EQ(drive("", "-m LANMAN2", "echo 1 0102\n"), "fail\n"); // it insists on a newer one
+}
