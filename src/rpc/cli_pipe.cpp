@@ -82,26 +82,41 @@ static NTSTATUS verify_response(const rpc_pipe_client *client, const RPC_HDR &hd
     }
     if (auth.signature_size() == 0)
         return NT_STATUS_OK;
-    if (hdr.auth_len < auth.signature_size())
+    const bool schannel = auth.auth_type == PIPE_AUTH_TYPE_SCHANNEL;
+    const char *who = schannel ? "cli_pipe_verify_schannel" : "cli_pipe_verify_ntlmssp";
+    if (hdr.auth_len < auth.signature_size()) {
+        LOG(0, "%s: auth_len %u.\n", who, hdr.auth_len);
         return NT_STATUS_INVALID_PARAMETER;
+    }
 
     constexpr size_t before = RPC_HEADER_LEN + RPC_HDR_RESP_LEN, max_signature = 56;
     if (hdr.auth_len > max_signature || packet.size() < before + RPC_HDR_AUTH_LEN + hdr.auth_len) {
-        LOG(0, "cli_pipe_verify_ntlmssp: auth_len %u is too large.\n", hdr.auth_len);
-        return NT_STATUS_BUFFER_TOO_SMALL;
+        LOG(0, "%s: auth_len %u is too large.\n", who, hdr.auth_len);
+        return schannel ? NT_STATUS_INVALID_PARAMETER : NT_STATUS_BUFFER_TOO_SMALL;
     }
     const size_t size = packet.size() - hdr.auth_len; // what is signed
     const auto body = packet.subspan(before, size - before - RPC_HDR_AUTH_LEN);
     const uint8_t *verifier = packet.data() + size - RPC_HDR_AUTH_LEN;
     if (body.size() % 4 != 0)
         return NT_STATUS_BUFFER_TOO_SMALL;
+    if (const uint8_t type = verifier[offsetof(RPC_HDR_AUTH, auth_type)];
+        schannel && type != auth.wire_type()) { // nothing signs it there
+        LOG(0, "%s: Invalid auth info %d on schannel\n", who, type);
+        return NT_STATUS_BUFFER_TOO_SMALL;
+    }
     const NTSTATUS status = auth.unprotect(body, packet.first(size), packet.subspan(size));
-    if (status != NT_STATUS_OK) { // its own code would read as the server's refusal
-        LOG(0, "cli_pipe_verify_ntlmssp: %s packet from %s. Error was %s.\n",
+    if (status != NT_STATUS_OK && schannel) {
+        LOG(3, "%s: failed to decode PDU Connection to %s (%s).\n", who, peer.c_str(),
+            nt_errstr(status).c_str());
+        return NT_STATUS_INVALID_PARAMETER;
+    }
+    if (status != NT_STATUS_OK) {
+        LOG(0, "%s: %s packet from %s. Error was %s.\n", who,
             auth.auth_level == DCERPC_AUTH_LEVEL_PRIVACY ? "failed to unseal"
                                                          : "check signing failed on",
             peer.c_str(), nt_errstr(status).c_str());
-        return NT_STATUS_INVALID_NETWORK_RESPONSE;
+        return NT_STATUS_INVALID_NETWORK_RESPONSE; // its own code would read as the server's
+                                                   // refusal
     }
     padding = verifier[offsetof(RPC_HDR_AUTH, auth_pad_len)];
     return padding > body.size() ? NT_STATUS_BUFFER_TOO_SMALL : NT_STATUS_OK;

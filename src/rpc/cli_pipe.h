@@ -11,6 +11,7 @@
 //
 // A call's NT_STATUS_ACCESS_DENIED and NT_STATUS_UNSUCCESSFUL always are the server's word: what
 // this side finds wrong has other codes.
+#include "auth/netlogon_creds.h"
 #include "ndr/ndr_interface.h"
 #include "rpc/pipe_auth.h"
 #include "rpc/transport.h"
@@ -24,6 +25,7 @@ struct rpc_pipe_client {
     uint16_t max_xmit_frag = RPC_MAX_PDU_FRAG_LEN, max_recv_frag = RPC_MAX_PDU_FRAG_LEN;
     std::unique_ptr<cli_pipe_auth_data> auth; // null before the bind
     bool answered = true; // false: the last call went out and no answer could be read
+    std::optional<netlogon_creds_CredentialState> dc; // the machine's chain (rpc/cli_netlogon.h)
 };
 
 // Proposes the interface and proves who calls.

@@ -2,9 +2,14 @@
 
 #include "base/debug.h"
 #include "config/loadparm.h"
+#include "config/util_names.h"
 #include "crypto/password_hash.h"
 #include "evhub/util_sock.h"
 #include "names/resolve.h"
+#include "ndr/netr.h"
+#include "passdb/machine_creds.h"
+#include "rpc/binding.h"
+#include "rpc/cli_netlogon.h"
 #include "rpc/interfaces.h"
 #include "rpc/transport_np.h"
 #include "rpc/transport_sock.h"
@@ -45,8 +50,6 @@ struct np_link { // goes with the transport, and takes the client off the connec
 
 static NTSTATUS rpc_pipe_open_np(cli_state *cli, const ndr_syntax_id &interface,
                                  rpc_pipe_client *&client) {
-    if (!cli)
-        return NT_STATUS_INVALID_HANDLE;
     client = make_client(nullptr, cli->dest_host, interface);
     const NTSTATUS status = rpc_transport_np_init(client, cli, interface, client->transport);
     if (status != NT_STATUS_OK)
@@ -58,8 +61,12 @@ static NTSTATUS rpc_pipe_open_np(cli_state *cli, const ndr_syntax_id &interface,
 NTSTATUS rpc_pipe_open_by_transport(cli_state *cli, dcerpc_transport_t transport,
                                     const ndr_syntax_id &interface, rpc_pipe_client *&client) {
     client = nullptr;
+    if (transport != NCACN_NP && transport != NCACN_IP_TCP)
+        return NT_STATUS_NOT_IMPLEMENTED;
+    if (!cli)
+        return NT_STATUS_INVALID_HANDLE;
     return transport == NCACN_NP ? rpc_pipe_open_np(cli, interface, client)
-                                 : NT_STATUS_NOT_IMPLEMENTED;
+                                 : rpc_pipe_open_tcp(nullptr, cli->dest_host, interface, client);
 }
 
 NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t port,
@@ -77,6 +84,49 @@ NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t
     client = make_client(ctx, host, interface);
     client->transport = rpc_transport_sock_init(client, unique_fd(fd));
     return status;
+}
+
+// Asks the host's endpoint mapper.
+static NTSTATUS find_tcp_port(const std::string &host, uint16_t mapper_port,
+                              const ndr_syntax_id &interface, uint16_t &port) {
+    hmem_frame frame;
+    rpc_pipe_client *mapper;
+    NTSTATUS status =
+        rpc_pipe_open_tcp_port(frame, host, mapper_port, ndr_table_epmapper.syntax_id, mapper);
+    if (status == NT_STATUS_OK)
+        status = rpc_pipe_bind(mapper, std::make_unique<cli_pipe_auth_data>());
+    epm_Map call;
+    call.in.object = interface.uuid;
+    call.in.max_towers = 1;
+    const dcerpc_binding wanted{
+        .transport = NCACN_IP_TCP, .object = interface, .host = host, .endpoint = "0"};
+    if (status == NT_STATUS_OK)
+        status = dcerpc_binding_build_tower(wanted, call.in.map_tower.emplace().tower);
+    if (status == NT_STATUS_OK)
+        status = rpc_call(mapper, ndr_table_epmapper, call);
+    if (status != NT_STATUS_OK)
+        return status;
+
+    const auto &towers = call.out.towers;
+    if (towers.size() != 1 || !towers[0])
+        return NT_STATUS_UNSUCCESSFUL;
+    dcerpc_binding found;
+    status = dcerpc_binding_from_tower(towers[0]->tower, found);
+    if (status != NT_STATUS_OK)
+        return status;
+    if (found.transport != NCACN_IP_TCP || !found.endpoint) // port 0 reads as none
+        return NT_STATUS_UNSUCCESSFUL;
+    port = uint16_t(atoi(found.endpoint->c_str()));
+    return status;
+}
+
+NTSTATUS rpc_pipe_open_tcp(HMEM_CTX *ctx, const std::string &host, const ndr_syntax_id &interface,
+                           rpc_pipe_client *&client, uint16_t mapper_port) {
+    client = nullptr;
+    uint16_t port;
+    const NTSTATUS status = find_tcp_port(host, mapper_port, interface, port);
+    return status == NT_STATUS_OK ? rpc_pipe_open_tcp_port(ctx, host, port, interface, client)
+                                  : status;
 }
 
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
@@ -172,6 +222,109 @@ NTSTATUS cli_rpc_pipe_open_spnego_ntlmssp(cli_state *cli, const ndr_syntax_id &i
 NTSTATUS cli_rpc_pipe_open_krb5() {
     LOG(0, "cli_rpc_pipe_open_krb5: kerberos not found at compile time.\n");
     return NT_STATUS_NOT_IMPLEMENTED;
+}
+
+// ---- schannel
+
+// Proves the machine's account to a controller that has answered already.
+static NTSTATUS get_schannel_session_key_common(rpc_pipe_client *netlogon, const cli_state *cli,
+                                                const std::string &domain,
+                                                uint32_t &negotiate_flags) {
+    secret hash;
+    std::string account;
+    uint32_t channel = 0;
+    if (!get_trust_pw_hash(domain, hash, &account, &channel)) {
+        LOG(0, "get_schannel_session_key: could not fetch trust account password for domain '%s'\n",
+            domain.c_str());
+        return NT_STATUS_CANT_ACCESS_DOMAIN_INFO;
+    }
+    const NTSTATUS status = rpccli_netlogon_setup_creds(netlogon, global_myname(), account, hash,
+                                                        channel, negotiate_flags);
+    if (status != NT_STATUS_OK) {
+        LOG(3,
+            "get_schannel_session_key_common: rpccli_netlogon_setup_creds failed with result %s to "
+            "server %s, domain %s, machine account %s.\n",
+            nt_errstr(status).c_str(), cli->dest_host.c_str(), domain.c_str(), account.c_str());
+        return status;
+    }
+    if (!(negotiate_flags & NETLOGON_NEG_SCHANNEL)) {
+        LOG(3, "get_schannel_session_key: Server %s did not offer schannel\n",
+            cli->dest_host.c_str());
+        return NT_STATUS_INVALID_NETWORK_RESPONSE;
+    }
+    return status;
+}
+
+NTSTATUS get_schannel_session_key(cli_state *cli, const std::string &domain,
+                                  uint32_t &negotiate_flags, rpc_pipe_client *&netlogon) {
+    NTSTATUS status = cli_rpc_pipe_open_noauth(cli, ndr_table_netlogon.syntax_id, netlogon);
+    if (status == NT_STATUS_OK)
+        status = get_schannel_session_key_common(netlogon, cli, domain, negotiate_flags);
+    return status == NT_STATUS_OK ? status : give_up(netlogon, status);
+}
+
+NTSTATUS cli_rpc_pipe_open_schannel_with_key(cli_state *cli, const ndr_syntax_id &interface,
+                                             dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                             const std::string &domain,
+                                             const netlogon_creds_CredentialState &creds,
+                                             rpc_pipe_client *&client) {
+    NTSTATUS status = rpc_pipe_open_by_transport(cli, transport, interface, client);
+    if (status != NT_STATUS_OK)
+        return status;
+    status = rpc_pipe_bind(client, rpccli_schannel_bind_data(domain, level, creds));
+    if (status != NT_STATUS_OK) {
+        LOG(0, "cli_rpc_pipe_open_schannel_with_key: cli_rpc_pipe_bind failed with error %s\n",
+            nt_errstr(status).c_str());
+        return give_up(client, status);
+    }
+    client->dc = creds;
+    LOG(10,
+        "cli_rpc_pipe_open_schannel_with_key: opened pipe %s to machine %s for domain %s and bound "
+        "using schannel.\n",
+        get_pipe_name_from_syntax(interface).c_str(), cli->dest_host.c_str(), domain.c_str());
+    return status;
+}
+
+// Ends the client that got the credentials; `status` tells whether it did.
+static NTSTATUS open_schannel_after(NTSTATUS status, const char *caller, rpc_pipe_client *netlogon,
+                                    cli_state *cli, const ndr_syntax_id &interface,
+                                    dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                    const std::string &domain, rpc_pipe_client *&client) {
+    client = nullptr;
+    if (status == NT_STATUS_OK)
+        status = cli_rpc_pipe_open_schannel_with_key(cli, interface, transport, level, domain,
+                                                     *netlogon->dc, client);
+    else
+        LOG(0, "%s: failed to get schannel session key from server %s for domain %s.\n", caller,
+            cli->dest_host.c_str(), domain.c_str());
+    hmem_free(netlogon);
+    return status;
+}
+
+NTSTATUS cli_rpc_pipe_open_schannel(cli_state *cli, const ndr_syntax_id &interface,
+                                    dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                    const std::string &domain, rpc_pipe_client *&client) {
+    uint32_t flags = NETLOGON_NEG_ALL;
+    rpc_pipe_client *netlogon;
+    const NTSTATUS status = get_schannel_session_key(cli, domain, flags, netlogon);
+    return open_schannel_after(status, "cli_rpc_pipe_open_schannel", netlogon, cli, interface,
+                               transport, level, domain, client);
+}
+
+NTSTATUS cli_rpc_pipe_open_ntlmssp_auth_schannel(cli_state *cli, const ndr_syntax_id &interface,
+                                                 dcerpc_transport_t transport,
+                                                 dcerpc_AuthLevel level, const std::string &domain,
+                                                 const std::string &user, const secret *password,
+                                                 rpc_pipe_client *&client) {
+    uint32_t flags = NETLOGON_NEG_ALL;
+    rpc_pipe_client *netlogon;
+    NTSTATUS status = cli_rpc_pipe_open_spnego_ntlmssp(cli, ndr_table_netlogon.syntax_id, NCACN_NP,
+                                                       DCERPC_AUTH_LEVEL_PRIVACY, domain, user,
+                                                       password, netlogon);
+    if (status == NT_STATUS_OK)
+        status = get_schannel_session_key_common(netlogon, cli, domain, flags);
+    return open_schannel_after(status, "cli_rpc_pipe_open_ntlmssp_auth_schannel", netlogon, cli,
+                               interface, transport, level, domain, client);
 }
 
 bool rpccli_get_pwd_hash(const rpc_pipe_client *client, secret &nt_hash) {

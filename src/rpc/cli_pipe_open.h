@@ -27,11 +27,34 @@ NTSTATUS cli_rpc_pipe_open_spnego_ntlmssp(cli_state *cli, const ndr_syntax_id &i
                                           const secret *password, rpc_pipe_client *&client);
 NTSTATUS cli_rpc_pipe_open_krb5(); // there is no Kerberos here
 
+// Protected by the credentials of this machine's account in the domain. They come from the server's
+// logon service, over an anonymous pipe of its own, one protected by a user's password, or they are
+// at hand.
+NTSTATUS cli_rpc_pipe_open_schannel(cli_state *cli, const ndr_syntax_id &interface,
+                                    dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                    const std::string &domain, rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_ntlmssp_auth_schannel(cli_state *cli, const ndr_syntax_id &interface,
+                                                 dcerpc_transport_t transport,
+                                                 dcerpc_AuthLevel level, const std::string &domain,
+                                                 const std::string &user, const secret *password,
+                                                 rpc_pipe_client *&client);
+NTSTATUS cli_rpc_pipe_open_schannel_with_key(cli_state *cli, const ndr_syntax_id &interface,
+                                             dcerpc_transport_t transport, dcerpc_AuthLevel level,
+                                             const std::string &domain,
+                                             const netlogon_creds_CredentialState &creds,
+                                             rpc_pipe_client *&client);
+// A client of the logon service that holds such credentials in `dc`; the flags are in and out.
+NTSTATUS get_schannel_session_key(cli_state *cli, const std::string &domain,
+                                  uint32_t &negotiate_flags, rpc_pipe_client *&netlogon);
+
 // Connected, not yet bound.
 NTSTATUS rpc_pipe_open_by_transport(cli_state *cli, dcerpc_transport_t transport,
                                     const ndr_syntax_id &interface, rpc_pipe_client *&client);
 NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t port,
                                 const ndr_syntax_id &interface, rpc_pipe_client *&client);
+// On the port that the host's endpoint mapper names, itself on a port known to all.
+NTSTATUS rpc_pipe_open_tcp(HMEM_CTX *ctx, const std::string &host, const ndr_syntax_id &interface,
+                           rpc_pipe_client *&client, uint16_t mapper_port = 135);
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
                                const ndr_syntax_id &interface, rpc_pipe_client *&client);
 

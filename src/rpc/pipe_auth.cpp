@@ -1,10 +1,14 @@
 #include "rpc/pipe_auth.h"
 
 #include "auth/ntlmssp_sign.h"
+#include "auth/schannel.h"
 #include "auth/spnego.h"
 #include "base/debug.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
+#include "config/loadparm.h"
+#include "config/util_names.h"
+#include "ndr/ndr_error.h"
 
 #define LOG(level, ...) DEBUG_CLASS(DEBUG_RPC_CLI, level, __VA_ARGS__)
 
@@ -112,5 +116,75 @@ rpccli_ntlmssp_bind_data(pipe_auth_type type, dcerpc_AuthLevel level, const std:
         ntlmssp.neg_flags |= NTLMSSP_NEGOTIATE_SIGN;
     if (level == DCERPC_AUTH_LEVEL_PRIVACY)
         ntlmssp.neg_flags |= NTLMSSP_NEGOTIATE_SEAL;
+    return auth;
+}
+
+// ---- schannel
+
+class schannel_auth final : public cli_pipe_auth_data {
+  public:
+    schannel_auth(dcerpc_AuthLevel level, const netlogon_creds_CredentialState &creds)
+        : cli_pipe_auth_data(PIPE_AUTH_TYPE_SCHANNEL, level) {
+        state.creds = creds;
+    }
+    uint8_t wire_type() const override { return 68; }
+    NTSTATUS next_token(std::span<const uint8_t> in, DATA_BLOB &out) override;
+    uint16_t signature_size() const override {
+        return auth_level >= DCERPC_AUTH_LEVEL_INTEGRITY ? 32 : 0;
+    }
+    NTSTATUS protect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                     DATA_BLOB &signature) override;
+    NTSTATUS unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                       std::span<const uint8_t> signature) override;
+
+  private:
+    const bool seals = auth_level == DCERPC_AUTH_LEVEL_PRIVACY;
+    schannel_state state;
+};
+
+// The only token names the chain; that its key is known, every packet proves.
+NTSTATUS schannel_auth::next_token(std::span<const uint8_t>, DATA_BLOB &out) {
+    if (domain.empty())
+        domain = lp_workgroup();
+    NL_AUTH_MESSAGE message;
+    message.MessageType = NL_NEGOTIATE_REQUEST;
+    message.Flags = NL_FLAG_OEM_NETBIOS_DOMAIN_NAME | NL_FLAG_OEM_NETBIOS_COMPUTER_NAME;
+    message.oem_netbios_domain = domain;
+    message.oem_netbios_computer = global_myname();
+    if (debug_enabled(DEBUG_RPC_CLI, 10))
+        ndr_print_debug("NL_AUTH_MESSAGE", message);
+    const ndr_error_code code = ndr_push_struct_blob(out, message);
+    if (code != NDR_ERR_SUCCESS)
+        LOG(0, "Failed to marshall NL_AUTH_MESSAGE.\n");
+    return ndr_map_error2ntstatus(code);
+}
+
+static void log_signature(std::span<const uint8_t> signature) {
+    if (debug_enabled(DEBUG_RPC_CLI, 10))
+        dump_NL_AUTH_SIGNATURE(signature);
+}
+
+NTSTATUS schannel_auth::protect(std::span<uint8_t> body, std::span<const uint8_t>,
+                                DATA_BLOB &signature) {
+    LOG(10, "add_schannel_auth_footer: SCHANNEL seq_num=%d\n", int(state.seq_num));
+    const NTSTATUS status = netsec_outgoing_packet(state, seals, body, signature);
+    if (status != NT_STATUS_OK)
+        LOG(1, "add_schannel_auth_footer: failed to process packet: %s\n",
+            nt_errstr(status).c_str());
+    log_signature(signature);
+    return status;
+}
+
+NTSTATUS schannel_auth::unprotect(std::span<uint8_t> body, std::span<const uint8_t>,
+                                  std::span<const uint8_t> signature) {
+    log_signature(signature);
+    return netsec_incoming_packet(state, seals, body, signature);
+}
+
+std::unique_ptr<cli_pipe_auth_data>
+rpccli_schannel_bind_data(const std::string &domain, dcerpc_AuthLevel level,
+                          const netlogon_creds_CredentialState &creds) {
+    auto auth = std::make_unique<schannel_auth>(level, creds);
+    auth->domain = domain;
     return auth;
 }

@@ -58,3 +58,11 @@ class cli_pipe_auth_data { // itself the anonymous kind
 std::unique_ptr<cli_pipe_auth_data>
 rpccli_ntlmssp_bind_data(pipe_auth_type type, dcerpc_AuthLevel level, const std::string &domain,
                          const std::string &user, const secret *password);
+
+struct netlogon_creds_CredentialState;
+
+// The machine's own credentials, got from a domain controller, protect the packets. An empty domain
+// is our own.
+std::unique_ptr<cli_pipe_auth_data>
+rpccli_schannel_bind_data(const std::string &domain, dcerpc_AuthLevel level,
+                          const netlogon_creds_CredentialState &creds);

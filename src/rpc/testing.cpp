@@ -19,7 +19,7 @@ enum : uint8_t { // the packets of a connection
 };
 enum : uint8_t { FIRST = 1, LAST = 2 };
 static constexpr size_t header_size = 16, call_header_size = 24, bind_size = 72, verifier_size = 8;
-static constexpr uint8_t signed_level = 5, sealed_level = 6;
+static constexpr uint8_t signed_level = 5, sealed_level = 6, schannel = 68;
 
 struct rpc_peer::request { // clients of this suite write little-endian
     std::span<uint8_t> packet;
@@ -160,17 +160,19 @@ void rpc_peer::bind(const request &r) {
     expect(r.call_id() == call_id_, "a logon that changes its number");
     if (r.auth_length()) {
         if (r.type() == BIND) {
-            logon_.emplace();
             logged_on_ = false;
-            if (users_)
-                logon_->accounts = *users_;
             auth_type_ = r.verifier()[0];
             auth_level_ = r.verifier()[1];
         }
         expect(r.verifier()[0] == auth_type_ && r.verifier()[1] == auth_level_,
                "a logon that changes its kind");
         expect((r.verifier() - r.packet.data()) % 4 == 0, "a verifier that is not aligned");
-        status = logon_ ? logon_->update(r.token(), answer) : NT_STATUS_INVALID_PARAMETER;
+        if (r.type() == BIND && auth_type_ != schannel) {
+            logon_.emplace();
+            if (users_)
+                logon_->accounts = *users_;
+        }
+        status = log_on(r.token(), answer);
         logged_on_ = status == NT_STATUS_OK;
     }
     if (r.type() == AUTH3)
@@ -195,6 +197,52 @@ void rpc_peer::bind(const request &r) {
     send(ack, verifier);
 }
 
+NTSTATUS rpc_peer::log_on(std::span<const uint8_t> token, DATA_BLOB &answer) {
+    if (auth_type_ == schannel)
+        return log_on_machine(token, answer);
+    return logon_ ? logon_->update(token, answer) : NT_STATUS_INVALID_PARAMETER;
+}
+
+NTSTATUS rpc_peer::log_on_machine(std::span<const uint8_t> token, DATA_BLOB &answer) {
+    NL_AUTH_MESSAGE message;
+    const ndr_error_code code = ndr_pull_struct_blob_all(token, message);
+    expect(code == NDR_ERR_SUCCESS && message.MessageType == NL_NEGOTIATE_REQUEST &&
+               message.Flags == 3 && !message.oem_netbios_domain.empty(),
+           "no names in a machine's token");
+    const auto chain =
+        chains ? chains->find(message.oem_netbios_computer) : decltype(chains->end())();
+    if (!chains || chain == chains->end())
+        return NT_STATUS_ACCESS_DENIED;
+    schannel_ = {.initiator = false, .creds = chain->second};
+    NL_AUTH_MESSAGE reply;
+    reply.MessageType = NL_NEGOTIATE_RESPONSE;
+    return ndr_push_struct_blob(answer, reply) == NDR_ERR_SUCCESS ? NT_STATUS_OK
+                                                                  : NT_STATUS_INTERNAL_ERROR;
+}
+
+size_t rpc_peer::signature_size() const { return schannel_ ? 32 : sizeof(ntlmssp_signature); }
+
+NTSTATUS rpc_peer::protect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                           DATA_BLOB &signature) {
+    const bool seal = auth_level_ == sealed_level;
+    if (schannel_)
+        return netsec_outgoing_packet(*schannel_, seal, body, signature);
+    ntlmssp_signature made;
+    const NTSTATUS status = seal ? ntlmssp_seal_packet(*logon_->ntlmssp, body, packet, made)
+                                 : ntlmssp_sign_packet(*logon_->ntlmssp, body, packet, made);
+    signature.assign(made.begin(), made.end());
+    return status;
+}
+
+NTSTATUS rpc_peer::unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                             std::span<const uint8_t> signature) {
+    const bool seal = auth_level_ == sealed_level;
+    if (schannel_)
+        return netsec_incoming_packet(*schannel_, seal, body, signature);
+    return seal ? ntlmssp_unseal_packet(*logon_->ntlmssp, body, packet, signature)
+                : ntlmssp_check_packet(*logon_->ntlmssp, body, packet, signature);
+}
+
 void rpc_peer::call(request &r) {
     expect(r.packet.size() <= max_frag, "a longer packet than was agreed");
     const uint16_t number = get_le16(&r.packet[22]);
@@ -205,10 +253,7 @@ void rpc_peer::call(request &r) {
         const auto signed_part = r.packet.first(r.packet.size() - r.auth_length());
         const auto body = signed_part.subspan(
             call_header_size, signed_part.size() - call_header_size - verifier_size);
-        const NTSTATUS status =
-            auth_level_ == sealed_level
-                ? ntlmssp_unseal_packet(*logon_->ntlmssp, body, signed_part, r.token())
-                : ntlmssp_check_packet(*logon_->ntlmssp, body, signed_part, r.token());
+        const NTSTATUS status = unprotect(body, signed_part, r.token());
         expect(status == NT_STATUS_OK, "a wrong signature");
         if (status != NT_STATUS_OK)
             return fault(r, access_denied);
@@ -243,8 +288,8 @@ void rpc_peer::call(request &r) {
 }
 
 void rpc_peer::respond(const request &r, std::span<const uint8_t> results) {
-    const bool protect = auth_level_ >= signed_level;
-    const size_t behind = protect ? verifier_size + sizeof(ntlmssp_signature) : 0;
+    const bool protects = auth_level_ >= signed_level;
+    const size_t behind = protects ? verifier_size + signature_size() : 0;
     const size_t space = (max_frag - call_header_size - behind) / 8 * 8;
     const uint32_t total = uint32_t(results.size());
     for (uint8_t flags = FIRST; !(flags & LAST); flags &= uint8_t(~FIRST)) {
@@ -254,20 +299,17 @@ void rpc_peer::respond(const request &r, std::span<const uint8_t> results) {
             flags |= LAST;
         writer packet(*this, RESPONSE, flags, r.call_id());
         packet.u32(total).u16(0).u16(0).raw(data);
-        if (!protect) {
+        if (!protects) {
             send(packet);
             continue;
         }
         const uint8_t padding = uint8_t(packet.align(8));
         const size_t end = packet.out.size();
         packet.raw(DATA_BLOB{auth_type_, auth_level_, padding, 0, 1, 0, 0, 0});
-        packet.lengths(packet.out.size() + sizeof(ntlmssp_signature), sizeof(ntlmssp_signature));
+        packet.lengths(packet.out.size() + signature_size(), signature_size());
         const auto body = std::span(packet.out).subspan(call_header_size, end - call_header_size);
-        ntlmssp_signature signature;
-        const NTSTATUS status =
-            auth_level_ == sealed_level
-                ? ntlmssp_seal_packet(*logon_->ntlmssp, body, packet.out, signature)
-                : ntlmssp_sign_packet(*logon_->ntlmssp, body, packet.out, signature);
+        DATA_BLOB signature;
+        const NTSTATUS status = protect(body, packet.out, signature);
         expect(status == NT_STATUS_OK, "a logon without keys");
         DATA_BLOB verifier(packet.out.end() - verifier_size, packet.out.end());
         packet.out.resize(end);

@@ -1,6 +1,7 @@
 #pragma once
 // A DCE/RPC server for tests: what a client wrote into a pipe gives the answer. It builds and reads
 // packets by itself, so that a wrong offset in the client does not cancel out.
+#include "auth/schannel.h"
 #include "auth/testing.h"
 #include "ndr/samr.h"
 
@@ -39,6 +40,8 @@ class rpc_peer {
 
     uint16_t max_frag = 4280;
     bool big_endian = false;
+    // By computer; machines may protect their packets with these. Null: none.
+    const std::map<std::string, netlogon_creds_CredentialState> *chains = nullptr;
     std::function<void(DATA_BLOB &packet)> tamper; // sees every packet before it leaves
     std::string faults;                            // of the client, in lines
 
@@ -53,6 +56,13 @@ class rpc_peer {
     void expect(bool right, const char *what);
     void handle(std::span<uint8_t> packet);
     void bind(const request &r);
+    NTSTATUS log_on(std::span<const uint8_t> token, DATA_BLOB &answer);
+    NTSTATUS log_on_machine(std::span<const uint8_t> token, DATA_BLOB &answer);
+    size_t signature_size() const;
+    NTSTATUS protect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                     DATA_BLOB &signature);
+    NTSTATUS unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
+                       std::span<const uint8_t> signature);
     void call(request &r);
     void respond(const request &r, std::span<const uint8_t> results);
     void fault(const request &r, uint32_t status);
@@ -62,6 +72,7 @@ class rpc_peer {
     std::map<std::string, test_account> *const users_;
     std::map<std::pair<uint32_t, uint16_t>, operation> operations_; // by interface and number
     std::optional<test_logon> logon_;
+    std::optional<schannel_state> schannel_;
     uint8_t auth_type_ = 0, auth_level_ = 0;
     bool logged_on_ = true;
     uint32_t interface_ = 0, call_id_ = 0;
