@@ -569,14 +569,14 @@ fake_trans_reply connection::change_password(const fake_trans &trans) {
 }
 
 fake_trans_reply connection::start_encryption(const fake_trans &trans) {
-    if (!sealing || sealed)
-        sealing = std::make_unique<test_logon>();
-    sealing->accounts = profile.users;
+    if (!starting)
+        starting = std::make_unique<test_logon>();
+    starting->accounts = profile.users;
     fake_trans_reply reply;
-    const NTSTATUS status = sealing->update(trans.data, reply.data);
+    const NTSTATUS status = starting->update(trans.data, reply.data);
     reply.status = uint32_t(status);
     reply.params = fake_words({ENCRYPTION_CONTEXT});
-    seal_next = status == NT_STATUS_OK; // this answer still goes in clear
+    seal_next = status == NT_STATUS_OK; // this answer still goes as it came
     return reply;
 }
 

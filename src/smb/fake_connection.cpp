@@ -114,14 +114,16 @@ bool connection::open_sealed(DATA_BLOB &whole) {
 }
 
 void connection::take_smb(DATA_BLOB whole) {
+    if (std::exchange(seal_next, false))
+        sealing = std::move(starting);
     if (whole.size() > 8 && whole[4] == 0xFF && whole[5] == 'E') {
-        expect(sealed, "sealed without having started");
-        if (!sealed || !open_sealed(whole)) {
+        expect(sealing != nullptr, "sealed without having started");
+        if (!sealing || !open_sealed(whole)) {
             closing = true;
             return;
         }
     } else {
-        expect(!sealed, "in clear, although sealed packets were agreed");
+        expect(!sealing, "in clear, although sealed packets were agreed");
     }
     packet = std::span(whole).subspan(4);
     if (packet.size() < 35 || memcmp(packet.data(), "\xFFSMB", 4) != 0) {
@@ -159,10 +161,9 @@ void connection::take_smb(DATA_BLOB whole) {
             break;
     }
     if (!last.empty() && !last.front().close)
-        out.push_back({frame(members), sealed});
+        out.push_back({frame(members), sealing != nullptr});
     for (size_t i = 1; i < last.size() && !last[i].close; i++)
-        out.push_back({frame({{answer_command, last[i]}}), sealed});
-    sealed = sealed || std::exchange(seal_next, false);
+        out.push_back({frame({{answer_command, last[i]}}), sealing != nullptr});
     closing = closing || std::ranges::any_of(last, &fake_reply::close);
     if (!out.empty())
         held.push_back({mid, std::move(out)});

@@ -164,9 +164,9 @@ struct connection {
     DATA_BLOB mac_key = {};
     uint32_t next_number = 0;
 
-    std::unique_ptr<test_logon> logon = {}, sealing = {};
-    bool sealed = false; // both ways, from now on
-    bool seal_next = false;
+    std::unique_ptr<test_logon> logon = {}, starting = {};
+    std::unique_ptr<test_logon> sealing = {}; // both ways, once it is there
+    bool seal_next = false;                   // begin with it
 
     std::map<std::string, std::string> passwords = {}; // as far as they are noted
     std::map<uint16_t, open_file> files = {};
