@@ -1,12 +1,13 @@
 #include "base/testing.h"
 #include "smb/by_heart.h"
 #include "smb/cli_dfs.h"
+#include "smb/encryption.h"
 
 #include <list>
 
 namespace {
 
-constexpr uint32_t CAPABILITIES = 0x8000C05C | CAP_DFS;
+constexpr uint32_t CAPABILITIES = 0x8000C05C | CAP_DFS | CAP_UNIX;
 
 std::string wide(std::string_view text) { // UTF-16 with its terminator
     std::string digits;
@@ -171,7 +172,7 @@ struct proxy_server {
     explicit proxy_server(const std::map<std::string, std::string> &moved)
         : server(
               [moved](int fd, std::string &note) {
-                  fake_smb smb({.capabilities = CAPABILITIES});
+                  fake_smb smb({.capabilities = CAPABILITIES, .users = {{"games", {"OldPass1"}}}});
                   smb.on_trans(0x32, 16, [&](const fake_trans &trans) {
                       std::string path;
                       for (size_t i = 2; i + 2 < trans.params.size(); i += 2)
@@ -184,7 +185,8 @@ struct proxy_server {
                       return fake_trans_reply{
                           .data = unhex(referral_to("\\127.0.0.1\\" + to->second, 8))};
                   });
-                  smb.serve(fd);
+                  if (smb.serve(fd) != 0)
+                      note += "fault ";
               },
               port) {}
 };
@@ -218,4 +220,18 @@ TEST(Dfs, SharesThatStandForEachOtherAreLeft) {
     proxy_server machine({{"a", "b"}, {"b", "a"}});
     EXPECT_EQ(do_connect("127.0.0.1", "a", {}, {.port = machine.port}), nullptr);
     EXPECT_EQ(machine.server.finish(), "a b a b a b a b a ");
+}
+
+TEST(Dfs, EncryptionIsForcedOnEveryTree) {
+    proxy_server machine({{"old", "new"}, {"older", "new"}});
+    user_auth_info user;
+    user.username = "games";
+    user.password = secret("OldPass1");
+    cli_state *cli =
+        do_connect("127.0.0.1", "old", user, {.force_encryption = true, .port = machine.port});
+    ASSERT_TRUE(cli);
+    EXPECT_EQ(cli->share, "new");
+    EXPECT_TRUE(cli_encryption_on(cli));
+    cli_shutdown(cli);
+    EXPECT_EQ(machine.server.finish(), "old new ");
 }

@@ -129,7 +129,7 @@ rap_reply rap_call(cli_state *cli, uint16_t opcode, std::string_view letters,
     reply.status = rap_status(reply);
     const le_view head{reply.params};
     reply.converter = head.u16(2);
-    if (reply.status == RAP_SUCCESS || reply.status == RAP_MORE_DATA)
+    if (head.size() > 2 && (reply.status == RAP_SUCCESS || reply.status == RAP_MORE_DATA))
         reply.count = letters.find('e') == letters.npos ? 1 : head.u16(4);
     return reply;
 }
