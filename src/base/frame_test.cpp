@@ -1,5 +1,6 @@
 #include "base/debug.h"
 #include "base/frame.h"
+#include "base/hmem_more.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,7 @@
 #include "base/hmem.h"
 
 #include "base/format.h"
+#include "base/hmem_more.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "base/hmem.h"
+#include "base/hmem_more.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -1,4 +1,5 @@
 #include "base/frame.h"
+#include "base/hmem_more.h"
 #include "dbwrap/memcache.h"
 
 #include <gtest/gtest.h>

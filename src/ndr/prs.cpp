@@ -2,6 +2,7 @@
 
 #include "base/debug.h"
 #include "base/hexdump.h"
+#include "base/hmem_more.h"
 #include "base/nterr.h"
 #include "ndr/wiped.h"
 #include "text/util_str.h"
