@@ -85,6 +85,7 @@ template <class F> int kvs_result(F &&f) {
 inline int kvs_patience = 5000;
 int kvs_set_lock(kvs_context &kvs, int form, struct flock &range); // fcntl with that rule
 int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe, uint64_t len);
+int unlock_range(kvs_context &kvs, uint64_t offset, uint64_t len); // 0: up to the end
 int kvs_brlock_upgrade(kvs_context &kvs, uint64_t offset, uint64_t len);
 int kvs_lock(kvs_context &kvs, int chain, int type); // chain -1: the free list
 int kvs_lock_nonblock(kvs_context &kvs, int chain, int type);

@@ -58,7 +58,7 @@ int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe
     return 0;
 }
 
-static int unlock_range(kvs_context &kvs, uint64_t offset, uint64_t len) {
+int unlock_range(kvs_context &kvs, uint64_t offset, uint64_t len) {
     return kvs_brlock(kvs, offset, F_UNLCK, F_SETLKW, false, len);
 }
 

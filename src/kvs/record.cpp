@@ -120,7 +120,7 @@ static void count_change(kvs_context &kvs) {
         return;
     kvs_increment_seqnum_nonblock(&kvs);
     if (!kvs.transaction)
-        kvs_brlock(kvs, sequence_lock, F_UNLCK, F_SETLKW, true, 1);
+        unlock_range(kvs, sequence_lock, 1);
 }
 
 static void mark_dead(kvs_context &kvs, const kvs_place &place) {

@@ -24,6 +24,7 @@ namespace {
 struct recovery_area {
     uint32_t off = 0;
     record rec{};
+    uint32_t old_size() const { return rec.key_len; } // of the file, before the commit
     uint64_t end() const { return off ? off + sizeof(rec) + uint64_t(rec.rec_len) : 0; }
     explicit operator bool() const { return off != 0; }
 };
@@ -184,13 +185,14 @@ static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
     return old_head;
 }
 
-static void recover(kvs_context &kvs) {
+// The armed area, checked; none when there is nothing to recover.
+static recovery_area armed_area(kvs_context &kvs) {
     kvs_storage &file = *kvs.file;
     file.refresh();
     const uint32_t head = kvs.report.step("kvs_transaction_recover: failed to read recovery head\n",
                                           [&] { return file.word(recovery_word); });
     if (head == 0)
-        return;
+        return {};
     const recovery_area area =
         kvs.report.step("kvs_transaction_recover: failed to read recovery record\n",
                         [&] { return find_area(kvs); });
@@ -199,45 +201,62 @@ static void recover(kvs_context &kvs) {
                        "kvs_transaction_recover: no recovery area at offset %u\n", head);
         file.set_word(recovery_word, 0);
         file.flush();
-        return;
+        return {};
     }
     if (area.rec.magic != recovery_magic)
-        return;
+        return {};
     if (kvs.read_only)
         kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
                         "kvs_transaction_recover: attempt to recover read only database\n");
-    const uint32_t old_size = area.rec.key_len;
     if (area.rec.data_len < 4 || area.rec.data_len > area.rec.rec_len ||
-        old_size < kvs.data_start() || old_size > file.size())
+        area.old_size() < kvs.data_start() || area.old_size() > file.size())
         kvs.report.fail(KVS_ERR_CORRUPT);
+    return area;
+}
 
-    const uint32_t old_head = restore(kvs, area);
-    if (area.off < old_size) {
-        // Cut first: a crash in between repeats the recovery. The other way round, images of old
-        // records would stay behind the end, and free space would be merged into them.
-        kvs.report.step("kvs_transaction_recover: failed to reduce to recovery size\n",
-                        [&] { cut_file(file, old_size); });
-        kvs.report.step("kvs_transaction_recover: failed to remove recovery magic\n", [&] {
-            file.set_word(area.off + magic_at, recovery_invalid_magic);
-            try {
-                file.flush();
-            } catch (const kvs_failure &) {
-                file.set_word(area.off + magic_at, recovery_magic); // not done: somebody must retry
-                throw;
-            }
-        });
-    } else {
-        // The area goes with the cut. The one before it is armed without entries and makes it.
-        kvs.report.step("kvs_transaction_recover: failed to remove recovery head\n", [&] {
-            const bool valid = old_head >= kvs.data_start() && old_head < old_size;
-            file.set_word(recovery_word, valid ? old_head : 0);
+// Cut first: a crash in between repeats the recovery. The other way round, images of old records
+// would stay behind the end, and free space would be merged into them.
+static void end_with_the_area_kept(kvs_context &kvs, const recovery_area &area) {
+    kvs_storage &file = *kvs.file;
+    kvs.report.step("kvs_transaction_recover: failed to reduce to recovery size\n",
+                    [&] { cut_file(file, area.old_size()); });
+    kvs.report.step("kvs_transaction_recover: failed to remove recovery magic\n", [&] {
+        file.set_word(area.off + magic_at, recovery_invalid_magic);
+        try {
             file.flush();
-        });
-        recover(kvs);
-        cut_file(file, old_size);
-    }
+        } catch (const kvs_failure &) {
+            file.set_word(area.off + magic_at, recovery_magic); // not done: somebody must retry
+            throw;
+        }
+    });
+}
+
+static void recover(kvs_context &kvs);
+
+// The area before this one is armed without entries and makes the cut.
+static void end_with_the_area_cut_off(kvs_context &kvs, const recovery_area &area,
+                                      uint32_t area_before) {
+    kvs_storage &file = *kvs.file;
+    kvs.report.step("kvs_transaction_recover: failed to remove recovery head\n", [&] {
+        const bool valid = area_before >= kvs.data_start() && area_before < area.old_size();
+        file.set_word(recovery_word, valid ? area_before : 0);
+        file.flush();
+    });
+    recover(kvs);
+    cut_file(file, area.old_size());
+}
+
+static void recover(kvs_context &kvs) {
+    const recovery_area area = armed_area(kvs);
+    if (!area)
+        return;
+    const uint32_t area_before = restore(kvs, area);
+    if (area.off < area.old_size())
+        end_with_the_area_kept(kvs, area);
+    else
+        end_with_the_area_cut_off(kvs, area, area_before);
     kvs.report.log(KVS_DEBUG_TRACE, "kvs_transaction_recover: recovered %d byte database\n",
-                   int(old_size));
+                   int(area.old_size()));
 }
 
 int kvs_transaction_recover(kvs_context &kvs) {
@@ -250,9 +269,9 @@ int kvs_recover_locked(kvs_context &kvs) {
     int result = kvs_brlock(kvs, open_lock, F_WRLCK, F_SETLKW, false, 1);
     if (result == 0) {
         result = kvs_transaction_recover(kvs);
-        kvs_brlock(kvs, open_lock, F_UNLCK, F_SETLKW, false, 1);
+        unlock_range(kvs, open_lock, 1);
     }
-    kvs_brlock(kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+    unlock_range(kvs, region_start, 0);
     return result;
 }
 
@@ -294,7 +313,7 @@ int kvs_transaction_start(kvs_context *kvs) {
     }
     const int result = kvs_result([&] { kvs->file->refresh(); });
     if (result != 0) {
-        kvs_brlock(*kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+        unlock_range(*kvs, region_start, 0);
         kvs_transaction_unlock(*kvs);
         return result;
     }
@@ -469,8 +488,8 @@ static void finish(kvs_context &kvs) {
     kvs.allrecord_count = kvs.allrecord_type = 0;
     kvs.key_cursor.off = 0; // its lock goes with that of the region
     if (open_lock_taken)
-        kvs_brlock(kvs, open_lock, F_UNLCK, F_SETLKW, false, 1);
-    kvs_brlock(kvs, region_start, F_UNLCK, F_SETLKW, false, 0);
+        unlock_range(kvs, open_lock, 1);
+    unlock_range(kvs, region_start, 0);
     kvs_transaction_unlock(kvs);
 }
 

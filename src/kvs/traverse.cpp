@@ -155,7 +155,7 @@ class chains_read_guard {
     chains_read_guard(const chains_read_guard &) = delete;
     ~chains_read_guard() {
         if (!covered)
-            kvs_brlock(kvs, offset, F_UNLCK, F_SETLKW, false, len);
+            unlock_range(kvs, offset, len);
     }
 
   private:
