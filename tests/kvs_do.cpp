@@ -122,14 +122,13 @@ static void listen(time_t seconds) {
     bool over = false;
     for (uint32_t type = 1; type < 10000; type++)
         if (type != MSG_PING)
-            (void)!NT_STATUS_IS_OK(
-                messaging_register(messages(), &over, type,
-                                   [](messaging_context *, uint32_t type, const server_id &src,
-                                      std::span<const uint8_t> text) {
-                                       printf("message %u %d %s\n", type, int(procid_to_pid(src)),
-                                              encode_word(text).c_str());
-                                       fflush(stdout);
-                                   }));
+            (void)messaging_register(messages(), &over, type,
+                                     [](messaging_context *, uint32_t type, const server_id &src,
+                                        std::span<const uint8_t> text) {
+                                         printf("message %u %d %s\n", type, int(procid_to_pid(src)),
+                                                encode_word(text).c_str());
+                                         fflush(stdout);
+                                     });
     evhub_context *ev = messaging_event_context(messages());
     _evhub_add_timer(
         ev, nullptr, timeval_current_ofs(seconds, 0),

@@ -5,6 +5,7 @@
 #include "text/util_str.h"
 
 #include <ostream>
+#include <utility>
 
 namespace {
 
@@ -170,7 +171,28 @@ bool dump_a_parameter(int service, std::string_view name, std::ostream &out, boo
     return false;
 }
 
-void show_parameter_list(std::ostream &out) {
+// "(synonym of read only)", or at the plain name "(synonyms: [i]writeable, ...)".
+static void show_synonyms(std::ostream &out, const parm_struct &row) {
+    if (row.flags & FLAG_HIDE) {
+        const parm_struct &plain = canonical_row(row);
+        const bool inverse = row.type == P_BOOLREV && plain.type == P_BOOL;
+        if (&plain != &row)
+            out << " (" << (inverse ? "inverse " : "") << "synonym of " << plain.label << ')';
+        return;
+    }
+    const char *before = " (synonyms: ";
+    for (const parm_struct &other : parm_table)
+        if ((other.flags & FLAG_HIDE) && other.same_storage(row) && &canonical_row(other) == &row) {
+            const bool inverse = other.type == P_BOOLREV && row.type == P_BOOL;
+            out << before << (inverse ? "[i]" : "") << other.label;
+            before = ", ";
+        }
+    if (before[0] == ',')
+        out << ')';
+}
+
+// "label=P_ENUM,one|two,FLAG_GLOBAL|FLAG_HIDE"
+static void show_parameter(std::ostream &out, const parm_struct &row) {
     static constexpr const char *type_names[] = {"P_BOOL",  "P_BOOLREV", "P_CHAR",   "P_INTEGER",
                                                  "P_OCTAL", "P_LIST",    "P_STRING", "P_USTRING",
                                                  "P_ENUM",  "P_SEP"};
@@ -181,45 +203,23 @@ void show_parameter_list(std::ostream &out) {
         {FLAG_DEVELOPER, "FLAG_DEVELOPER"}, {FLAG_DEPRECATED, "FLAG_DEPRECATED"},
         {FLAG_HIDE, "FLAG_HIDE"},           {FLAG_DOS_STRING, "FLAG_DOS_STRING"}};
 
-    auto synonyms = [&](const parm_struct &row) {
-        if (row.flags & FLAG_HIDE) {
-            const parm_struct &plain = canonical_row(row);
-            const bool inverse = row.type == P_BOOLREV && plain.type == P_BOOL;
-            if (&plain != &row)
-                out << " (" << (inverse ? "inverse " : "") << "synonym of " << plain.label << ')';
-            return;
-        }
-        const char *before = " (synonyms: ";
-        for (const parm_struct &other : parm_table)
-            if ((other.flags & FLAG_HIDE) && other.same_storage(row) &&
-                &canonical_row(other) == &row) {
-                const bool inverse = other.type == P_BOOLREV && row.type == P_BOOL;
-                out << before << (inverse ? "[i]" : "") << other.label;
-                before = ", ";
-            }
-        if (before[0] == ',')
-            out << ')';
-    };
+    out << row.label << '=' << type_names[row.type];
+    const char *separator = ",";
+    for (const enum_list &one : row.enums)
+        out << std::exchange(separator, "|") << one.name;
+    separator = ",";
+    for (auto [flag, name] : flag_names)
+        if (row.flags & flag)
+            out << std::exchange(separator, "|") << name;
+    show_synonyms(out, row);
+    out << '\n';
+}
 
+void show_parameter_list(std::ostream &out) {
     for (auto [wanted, title] : {std::pair(P_LOCAL, "local"), std::pair(P_GLOBAL, "global")}) {
         out << '[' << title << "]\n";
-        for (const parm_struct &row : parm_table) {
-            if (row.p_class != wanted)
-                continue;
-            out << row.label << '=' << type_names[row.type];
-            const char *separator = ",";
-            for (const enum_list &one : row.enums) {
-                out << separator << one.name;
-                separator = "|";
-            }
-            separator = ",";
-            for (auto [flag, name] : flag_names)
-                if (row.flags & flag) {
-                    out << separator << name;
-                    separator = "|";
-                }
-            synonyms(row);
-            out << '\n';
-        }
+        for (const parm_struct &row : parm_table)
+            if (row.p_class == wanted)
+                show_parameter(out, row);
     }
 }

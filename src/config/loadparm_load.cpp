@@ -75,7 +75,7 @@ bool do_parameter(std::string_view name, std::string_view value) {
     if (!loader.in_global_section && loader.global_only)
         return true;
     // Options of modules have no row that could tell a secret from other texts.
-    const std::string lower = hmem_strdup_lower(name);
+    const std::string lower = strlower_hmem(name);
     const bool secret = lower.find(':') != lower.npos && (lower.find("password") != lower.npos ||
                                                           lower.find("secret") != lower.npos);
     const std::string_view shown = secret ? "***" : value;

@@ -65,7 +65,7 @@ bool unix_wild_match(std::string_view pattern, std::string_view name) {
         if (!((c == '?' || c == '*') && wanted.ends_with('*')))
             wanted += c;
     strlower_m(wanted);
-    return wanted == "*" || unix_wild_compare(wanted, hmem_strdup_lower(name));
+    return wanted == "*" || unix_wild_compare(wanted, strlower_hmem(name));
 }
 
 std::vector<name_list_entry> set_namearray(std::string_view text) {

@@ -26,7 +26,7 @@ const std::string &global_scope() { return initialised(myscope); }
 std::string lp_workgroup() { return initialised(myworkgroup); }
 
 static bool set_name(std::string &name, std::string_view value) {
-    initialised(name) = hmem_strdup_upper(value);
+    initialised(name) = strupper_hmem(value);
     return true;
 }
 bool set_global_myname(std::string_view name) { return set_name(myname, name); }
@@ -40,7 +40,7 @@ bool set_netbios_aliases(const std::vector<std::string> &aliases) {
     for (const std::string &alias : aliases)
         if (std::none_of(mynames.begin(), mynames.end(),
                          [&](const std::string &name) { return strequal(name, alias); }))
-            mynames.push_back(hmem_strdup_upper(alias));
+            mynames.push_back(strupper_hmem(alias));
     return true;
 }
 

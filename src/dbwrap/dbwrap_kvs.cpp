@@ -64,9 +64,9 @@ struct db_kvs_locked_record : db_kvs_record {
     }
     void log_key(const char *what) const {
         if (debug_enabled(DEBUG_ALL, 11))
-            DEBUG(10, "%s key %s\n", what, hex_encode(key_bytes).c_str());
+            DEBUG(10, "%s key %s\n", what, hex_text(key_bytes).c_str());
         else
-            DEBUG(10, "%s key %.20s\n", what, hex_encode(key_bytes).c_str());
+            DEBUG(10, "%s key %.20s\n", what, hex_text(key_bytes).c_str());
     }
 
     const DATA_BLOB key_bytes;
@@ -117,8 +117,8 @@ int db_kvs_ctx::traverse_read(const db_visitor &visit) {
 
 } // namespace
 
-static db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                               int open_flags, mode_t mode) {
+db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
+                    int open_flags, mode_t mode) {
     auto *db = hmem_make<db_kvs_ctx>(mem_ctx);
     db->wrap = kvs_wrap_open(db, name, hash_size, kvs_flags, open_flags, mode);
     if (!db->wrap) {
@@ -130,9 +130,4 @@ static db_context *db_open_kvs(HMEM_CTX *mem_ctx, const char *name, int hash_siz
     }
     db->persistent = !(kvs_flags & KVS_CLEAR_IF_FIRST);
     return db;
-}
-
-db_context *db_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
-                    int open_flags, mode_t mode) {
-    return db_open_kvs(mem_ctx, name, hash_size, kvs_flags, open_flags, mode);
 }

@@ -166,11 +166,11 @@ NTSTATUS dbwrap_trans_delete_bystring(db_context *db, const char *keystr) {
 // ---- Keys in upper case
 
 std::optional<DATA_BLOB> dbwrap_fetch_bystring_upper(db_context *db, const char *keystr) {
-    return dbwrap_fetch_bystring(db, hmem_strdup_upper(keystr).c_str());
+    return dbwrap_fetch_bystring(db, strupper_hmem(keystr).c_str());
 }
 NTSTATUS dbwrap_store_bystring_upper(db_context *db, const char *keystr, KVS_DATA data, int mode) {
-    return dbwrap_store_bystring(db, hmem_strdup_upper(keystr).c_str(), data, mode);
+    return dbwrap_store_bystring(db, strupper_hmem(keystr).c_str(), data, mode);
 }
 NTSTATUS dbwrap_delete_bystring_upper(db_context *db, const char *keystr) {
-    return dbwrap_delete_bystring(db, hmem_strdup_upper(keystr).c_str());
+    return dbwrap_delete_bystring(db, strupper_hmem(keystr).c_str());
 }

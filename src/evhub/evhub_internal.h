@@ -143,15 +143,3 @@ bool evhub_standard_init();
 bool evhub_epoll_init();
 
 void evhub_call_abort(const std::string &reason);
-
-// ---- functions of base, under the names of the event loop
-
-inline constexpr auto &ev_set_blocking = set_blocking;
-inline constexpr auto &evhub_timeval_compare = timeval_compare;
-inline constexpr auto &evhub_timeval_zero = timeval_zero;
-inline constexpr auto &evhub_timeval_set = timeval_set;
-inline constexpr auto &evhub_timeval_is_zero = timeval_is_zero;
-inline constexpr auto &evhub_timeval_until = timeval_until;
-inline constexpr auto &evhub_timeval_add = timeval_add;
-inline constexpr auto &evhub_timeval_current = timeval_current;
-inline constexpr auto &evhub_timeval_current_ofs = timeval_current_ofs;

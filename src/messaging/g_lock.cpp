@@ -282,6 +282,6 @@ NTSTATUS g_lock_do(const char *name, uint32_t lock_type, timeval timeout,
     if (!NT_STATUS_IS_OK(status))
         return status;
     fn();
-    (void)!NT_STATUS_IS_OK(g_lock_unlock(ctx, name));
+    (void)g_lock_unlock(ctx, name);
     return NT_STATUS_OK;
 }

@@ -42,7 +42,7 @@ static void ping_message(messaging_context *msg_ctx, uint32_t, const server_id &
     DEBUG(1, "INFO: Received PING message from PID %s [%.*s]\n", procid_str_static(src).c_str(),
           data.data() ? int(data.size()) : 4,
           data.data() ? reinterpret_cast<const char *>(data.data()) : "none");
-    (void)!NT_STATUS_IS_OK(messaging_send(msg_ctx, src, MSG_PONG, data));
+    (void)messaging_send(msg_ctx, src, MSG_PONG, data);
 }
 
 messaging_context *messaging_init(HMEM_CTX *mem_ctx, const server_id &own, evhub_context *ev) {
@@ -194,8 +194,7 @@ static std::string pool_usage() {
 // Texts travel with their NUL.
 static void reply(messaging_context *msg_ctx, const server_id &to, uint32_t msg_type,
                   const std::string &text) {
-    (void)!NT_STATUS_IS_OK(
-        messaging_send(msg_ctx, to, msg_type, string_term_kvs_data(text).bytes()));
+    (void)messaging_send(msg_ctx, to, msg_type, string_term_kvs_data(text).bytes());
 }
 
 void register_msg_pool_usage(messaging_context *msg_ctx) {

@@ -101,7 +101,7 @@ static bool failed_lately(const std::string &domain, const ip_service &server,
 NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string> &site,
                      std::vector<ip_service> &list, dc_lookup_type type, bool &ordered) {
     list.clear();
-    std::string order = hmem_strdup_lower(lp_name_resolve_order());
+    std::string order = strlower_hmem(lp_name_resolve_order());
     if (type == DC_ADS_ONLY)
         order = order.find("host") != std::string::npos ? "ads" : "NULL";
     if (type == DC_KDC_ONLY)

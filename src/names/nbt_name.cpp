@@ -216,5 +216,5 @@ void nbt_choose_called_name(nbt_name &called, const std::optional<std::string> &
         return;
     const std::string name = host->size() <= 15 ? *host : host->substr(0, host->find('.'));
     if (name.size() <= 15)
-        called.name = hmem_strdup_upper(name);
+        called.name = strupper_hmem(name);
 }

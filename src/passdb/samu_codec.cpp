@@ -150,18 +150,7 @@ static bool unpack(stored_account &stored, uint32_t version, std::span<const uin
     return kvs_unpack_va(buffer, format.c_str(), args) >= 0;
 }
 
-bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> buffer) {
-    if (level > SAMU_BUFFER_LATEST)
-        return false;
-    const uint32_t version = std::min(level, newest_version);
-    if (!sam || buffer.empty()) {
-        PASSDB_LOG(0, "init_samu_from_buffer_v%u: NULL parameters found!\n", version);
-        return false;
-    }
-    stored_account stored;
-    if (!unpack(stored, version, buffer))
-        return false;
-
+static void set_times(samu *sam, uint32_t version, const stored_account &stored) {
     pdb_set_logon_time(sam, time_of(stored.logon_time), SAMU_VALUE_SET);
     pdb_set_logoff_time(sam, time_of(stored.logoff_time), SAMU_VALUE_SET);
     pdb_set_kickoff_time(sam, time_of(stored.kickoff_time), SAMU_VALUE_SET);
@@ -170,15 +159,24 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
     pdb_set_pass_last_set_time(sam, time_of(stored.pass_last_set_time), SAMU_VALUE_SET);
     pdb_set_pass_can_change_time(sam, time_of(stored.pass_can_change_time), SAMU_VALUE_SET);
     pdb_set_pass_must_change_time(sam, time_of(stored.pass_must_change_time), SAMU_VALUE_SET);
+}
 
-    const std::string username = text_of(stored.username), domain = text_of(stored.domain);
-    pdb_set_username(sam, username, SAMU_VALUE_SET);
-    pdb_set_domain(sam, domain, SAMU_VALUE_SET);
+static void set_texts(samu *sam, uint32_t version, const stored_account &stored) {
+    pdb_set_username(sam, text_of(stored.username), SAMU_VALUE_SET);
+    pdb_set_domain(sam, text_of(stored.domain), SAMU_VALUE_SET);
     pdb_set_nt_username(sam, text_of(stored.nt_username), SAMU_VALUE_SET);
     pdb_set_fullname(sam, text_of(stored.full_name), SAMU_VALUE_SET);
+    pdb_set_acct_desc(sam, text_of(stored.acct_desc), SAMU_VALUE_SET);
+    pdb_set_workstations(sam, text_of(stored.workstations), SAMU_VALUE_SET);
+    pdb_set_munged_dial(sam, text_of(stored.munged_dial), SAMU_VALUE_SET);
+    if (version >= 3)
+        pdb_set_comment(sam, text_of(stored.comment), SAMU_VALUE_SET);
+}
 
+// What the record leaves out follows from the configuration.
+static void set_paths(samu *sam, uint32_t version, const stored_account &stored) {
     const auto expanded = [&](const std::string &setting) {
-        return hmem_sub_basic(username, domain, setting);
+        return hmem_sub_basic(sam->username, sam->domain, setting);
     };
     const auto set_path = [&](auto set, const DATA_BLOB &text, const std::string &setting) {
         if (text.empty()) {
@@ -189,7 +187,7 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
         if (version >= 2) {
             path.resize(std::min<size_t>(path.size(), 255));
             if (lp_passdb_expand_explicit())
-                standard_sub_basic(username, domain, path, 256);
+                standard_sub_basic(sam->username, sam->domain, path, 256);
         }
         set(sam, path, SAMU_VALUE_SET);
     };
@@ -201,13 +199,9 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
     else
         pdb_set_dir_drive(sam, version >= 2 ? lp_logon_drive() : expanded(lp_logon_drive()),
                           SAMU_VALUE_DEFAULT);
+}
 
-    pdb_set_acct_desc(sam, text_of(stored.acct_desc), SAMU_VALUE_SET);
-    pdb_set_workstations(sam, text_of(stored.workstations), SAMU_VALUE_SET);
-    pdb_set_munged_dial(sam, text_of(stored.munged_dial), SAMU_VALUE_SET);
-    if (version >= 3)
-        pdb_set_comment(sam, text_of(stored.comment), SAMU_VALUE_SET);
-
+static void set_passwords(samu *sam, uint32_t version, const stored_account &stored) {
     if (stored.lm_pw.size() == LM_HASH_LEN)
         pdb_set_lanman_passwd(sam, stored.lm_pw, SAMU_VALUE_SET);
     if (stored.nt_pw.size() == NT_HASH_LEN)
@@ -220,7 +214,24 @@ bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> b
     }
     const uint32_t entries = version >= 2 ? pdb_history_length(history) : 0;
     pdb_set_pw_history(sam, pdb_resize_history(history, entries).bytes(), SAMU_VALUE_SET);
+}
 
+bool init_samu_from_buffer(samu *sam, uint32_t level, std::span<const uint8_t> buffer) {
+    if (level > SAMU_BUFFER_LATEST)
+        return false;
+    const uint32_t version = std::min(level, newest_version);
+    if (!sam || buffer.empty()) {
+        PASSDB_LOG(0, "init_samu_from_buffer_v%u: NULL parameters found!\n", version);
+        return false;
+    }
+    stored_account stored;
+    if (!unpack(stored, version, buffer))
+        return false;
+
+    set_times(sam, version, stored);
+    set_texts(sam, version, stored);
+    set_paths(sam, version, stored);
+    set_passwords(sam, version, stored);
     // The stored group is not read: the group is that of the Unix user.
     if (!pdb_set_user_sid_from_rid(sam, stored.user_rid, SAMU_VALUE_SET))
         return false;

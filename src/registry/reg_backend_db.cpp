@@ -198,7 +198,7 @@ static WERROR regdb_store_keys_internal2(const std::string &path, const regsubke
 }
 
 static std::string subkey_path(const std::string &path, const std::string &subkey) {
-    return path + "/" + hmem_strdup_upper(subkey);
+    return path + "/" + strupper_hmem(subkey);
 }
 
 static WERROR regdb_delete_key_lists(const std::string &path) {

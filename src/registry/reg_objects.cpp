@@ -10,12 +10,12 @@
 // ---- Subkeys
 
 void regsubkey_ctr_addkey(regsubkey_ctr &ctr, std::string_view name) {
-    if (ctr.subkeys_hash.emplace(hmem_strdup_upper(name), ctr.subkeys.size()).second)
+    if (ctr.subkeys_hash.emplace(strupper_hmem(name), ctr.subkeys.size()).second)
         ctr.subkeys.emplace_back(name);
 }
 
 WERROR regsubkey_ctr_delkey(regsubkey_ctr &ctr, std::string_view name) {
-    const auto found = ctr.subkeys_hash.find(hmem_strdup_upper(name));
+    const auto found = ctr.subkeys_hash.find(strupper_hmem(name));
     if (found == ctr.subkeys_hash.end())
         return WERR_NOT_FOUND;
     const uint32_t index = found->second;
@@ -28,7 +28,7 @@ WERROR regsubkey_ctr_delkey(regsubkey_ctr &ctr, std::string_view name) {
 }
 
 bool regsubkey_ctr_key_exists(const regsubkey_ctr &ctr, std::string_view name) {
-    return ctr.subkeys_hash.contains(hmem_strdup_upper(name));
+    return ctr.subkeys_hash.contains(strupper_hmem(name));
 }
 
 const std::string *regsubkey_ctr_specific_key(const regsubkey_ctr &ctr, size_t index) {

@@ -78,7 +78,7 @@ DATA_BLOB pack_sorted_subkeys(const std::vector<std::string> &names) {
     std::vector<std::string> sorted;
     sorted.reserve(names.size());
     for (const std::string &name : names)
-        sorted.push_back(hmem_strdup_upper(name));
+        sorted.push_back(strupper_hmem(name));
     std::sort(sorted.begin(), sorted.end());
 
     DATA_BLOB record(4 + 4 * sorted.size());

@@ -20,8 +20,8 @@ TEST(MarshallSecDesc, Bytes) {
         0, nullptr, nullptr, {{"S-1-1-0", SEC_ACE_TYPE_ACCESS_ALLOWED, 0x101F01FF, 0}});
     DATA_BLOB data;
     ASSERT_EQ(marshall_sec_desc(*sd, data), NT_STATUS_OK);
-    EXPECT_EQ(binary_string(data), "010004800000000000000000000000001400000002001C0001000000"
-                                   "00001400FF011F10010100000000000100000000");
+    EXPECT_EQ(hex_text(data), "010004800000000000000000000000001400000002001C0001000000"
+                              "00001400FF011F10010100000000000100000000");
 }
 
 TEST(MarshallSecDesc, RoundTrip) {

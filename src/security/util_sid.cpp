@@ -132,7 +132,7 @@ bool sid_linearize(std::span<uint8_t> buffer, const dom_sid &sid) {
     return true;
 }
 std::string sid_binstring(const dom_sid &sid) { return binary_string_rfc2254(binary_form(sid)); }
-std::string sid_binstring_hex(const dom_sid &sid) { return binary_string(binary_form(sid)); }
+std::string sid_binstring_hex(const dom_sid &sid) { return hex_text(binary_form(sid)); }
 
 void add_sid_to_array(const dom_sid &sid, std::vector<dom_sid> &sids) {
     sids.push_back(dom_sid_dup(sid));

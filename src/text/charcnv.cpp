@@ -385,10 +385,10 @@ size_t push_codepoint(char *dest, char32_t codepoint) {
     return at.in_left ? size_t(-1) : 5 - at.out_left;
 }
 
-std::string hmem_strdup_upper(std::string_view text) {
+std::string strupper_hmem(std::string_view text) {
     return change_case(text, toupper_ascii_fast, strupper_w);
 }
-std::string hmem_strdup_lower(std::string_view text) {
+std::string strlower_hmem(std::string_view text) {
     return change_case(text, tolower_ascii, strlower_w);
 }
 

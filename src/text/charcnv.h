@@ -59,10 +59,8 @@ char32_t next_codepoint(std::string_view text, size_t &size);
 // Writes one character in the unix charset, at most 5 bytes; size_t(-1) when the charset lacks it.
 size_t push_codepoint(char *dest, char32_t codepoint);
 
-std::string hmem_strdup_upper(std::string_view text);
-std::string hmem_strdup_lower(std::string_view text);
-inline std::string strupper_hmem(std::string_view text) { return hmem_strdup_upper(text); }
-inline std::string strlower_hmem(std::string_view text) { return hmem_strdup_lower(text); }
+std::string strupper_hmem(std::string_view text);
+std::string strlower_hmem(std::string_view text);
 // Into a buffer of the caller (which may be the source): the bytes written.
 size_t unix_strupper(const char *src, size_t srclen, char *dest, size_t destlen);
 size_t unix_strlower(const char *src, size_t srclen, char *dest, size_t destlen);
@@ -81,3 +79,7 @@ class silent_conversions {
 
 // Rises whenever a charset changed, so that what was derived from it can be made anew.
 unsigned charset_generation();
+
+// More names for two of these functions.
+inline std::string hmem_strdup_upper(std::string_view text) { return strupper_hmem(text); }
+inline std::string hmem_strdup_lower(std::string_view text) { return strlower_hmem(text); }

@@ -2,11 +2,6 @@
 // Bytes and numbers as text, and back.
 #include "base/data_blob.h"
 
-// More names for hex_text.
-inline std::string binary_string(std::span<const uint8_t> bytes) { return hex_text(bytes); }
-inline std::string hex_encode_hmem(std::span<const uint8_t> bytes) { return hex_text(bytes); }
-inline std::string hex_encode(std::span<const uint8_t> bytes) { return hex_text(bytes); }
-
 int hex_digit(char c); // its value, or -1
 // Reads pairs of digits up to the first character that is none; "0x" before a pair is skipped.
 size_t strhex_to_str(std::span<uint8_t> out, std::string_view text); // the bytes written
@@ -33,3 +28,8 @@ uint64_t conv_str_size(std::string_view s);
 // Appends formatted text; false when the whole would reach 256 MiB, and then s is empty.
 bool sprintf_append(std::string &s, const char *format, ...) __attribute__((format(printf, 2, 3)));
 inline void clobber_region(const char *, unsigned, char *, size_t) {}
+
+// More names for hex_text.
+inline std::string binary_string(std::span<const uint8_t> bytes) { return hex_text(bytes); }
+inline std::string hex_encode_hmem(std::span<const uint8_t> bytes) { return hex_text(bytes); }
+inline std::string hex_encode(std::span<const uint8_t> bytes) { return hex_text(bytes); }

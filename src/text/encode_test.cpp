@@ -8,7 +8,7 @@ namespace {
 std::string text(const DATA_BLOB &blob) { return {blob.begin(), blob.end()}; }
 
 TEST(Encode, Hex) {
-    EXPECT_EQ(hex_encode(bytes_of("\x01\xAB")), "01AB");
+    EXPECT_EQ(hex_text(bytes_of("\x01\xAB")), "01AB");
     EXPECT_EQ(data_blob_hex_string(bytes_of("\x01\xAB")), "01ab");
     EXPECT_EQ(binary_string_rfc2254(bytes_of("\x01\xAB")), "\\01\\AB");
     const struct {

@@ -39,8 +39,8 @@ TEST(CaseTables, KnowAccentsAndKeepLateScripts) {
     }
     for (char16_t u : {0x130, 0x131, 0xB5, 0xDF, 0x10D0, 0x13A0, 0xAB70, 0x1C90, 0xD800})
         EXPECT_TRUE(toupper_w(u) == u && tolower_w(u) == u) << int(u);
-    EXPECT_EQ(hmem_strdup_upper("fran\xC3\xA7ois"), "FRAN\xC3\x87OIS");
-    EXPECT_EQ(hmem_strdup_lower("FRAN\xC3\x87OIS"), "fran\xC3\xA7ois");
+    EXPECT_EQ(strupper_hmem("fran\xC3\xA7ois"), "FRAN\xC3\x87OIS");
+    EXPECT_EQ(strlower_hmem("FRAN\xC3\x87OIS"), "fran\xC3\xA7ois");
     char name[8] = "\xC3\xA9t\xC3\xA9";
     EXPECT_EQ(unix_strupper(name, 6, name, sizeof(name)), 6u);
     EXPECT_STREQ(name, "\xC3\x89T\xC3\x89");

@@ -82,7 +82,7 @@ size_t align_string(const void *packet, const void *place, int flags) {
 
 size_t push_ascii(void *dest, std::string_view src, size_t dest_len, int flags) {
     check_length(dest_len, "push_ascii - dest_len == -1");
-    std::string text = flags & STRFLAG_UPPER ? hmem_strdup_upper(src) : std::string(src);
+    std::string text = flags & STRFLAG_UPPER ? strupper_hmem(src) : std::string(src);
     bool terminate = flags & (STRFLAG_TERMINATE | STRFLAG_TERMINATE_ASCII);
     return convert_string(CHARSET_UNIX, CHARSET_DOS, text.c_str(), text.size() + terminate, dest,
                           dest_len, true);

@@ -130,8 +130,8 @@ bool set_boolean(std::string_view text, bool &value) {
     return false;
 }
 
-void strupper_m(std::string &s) { s = hmem_strdup_upper(s); }
-void strlower_m(std::string &s) { s = hmem_strdup_lower(s); }
+void strupper_m(std::string &s) { s = strupper_hmem(s); }
+void strlower_m(std::string &s) { s = strlower_hmem(s); }
 void strnorm(std::string &s, int case_default) {
     case_default == CASE_UPPER ? strupper_m(s) : strlower_m(s);
 }
@@ -153,19 +153,19 @@ std::string hmem_asprintf_strupper_m(const char *format, ...) {
     va_start(ap, format);
     std::string text = vformat_string(format, ap);
     va_end(ap);
-    return hmem_strdup_upper(text);
+    return strupper_hmem(text);
 }
 std::string hmem_asprintf_strlower_m(const char *format, ...) {
     va_list ap;
     va_start(ap, format);
     std::string text = vformat_string(format, ap);
     va_end(ap);
-    return hmem_strdup_lower(text);
+    return strlower_hmem(text);
 }
 int asprintf_strupper_m(std::string &out, const char *format, ...) {
     va_list ap;
     va_start(ap, format);
-    out = hmem_strdup_upper(vformat_string(format, ap));
+    out = strupper_hmem(vformat_string(format, ap));
     va_end(ap);
     return int(out.size());
 }
