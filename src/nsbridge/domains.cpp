@@ -139,8 +139,7 @@ nsbcErr nsbcLookupDomainControllerEx(const std::string &domain, const nsbcGuid *
 // ---- WINS
 
 static nsbcErr ask_wins(nsbr_command command, const std::string &question, std::string &result) {
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, question);
+    const nsbr_request_record request(question);
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(command, request, &answer))
         return error;

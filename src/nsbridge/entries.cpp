@@ -55,36 +55,26 @@ static nsbcErr get_group(nsbr_command command, const nsbr_request_record &reques
     return NSBC_ERR_SUCCESS;
 }
 
-static nsbr_request_record about(const std::string &name) {
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, name);
-    return request;
-}
-static nsbr_request_record about(uint32_t id) {
-    nsbr_request_record request;
-    request.put(NSBR_PAYLOAD, id);
-    return request;
-}
-
 nsbcErr nsbcGetpwnam(const std::string &name, unix_user &user) {
-    return get_user(NSBR_CMD_USER_BY_NAME, about(name), user);
+    return get_user(NSBR_CMD_USER_BY_NAME, nsbr_request_record(name), user);
 }
 nsbcErr nsbcGetpwuid(uid_t uid, unix_user &user) {
-    return get_user(NSBR_CMD_USER_BY_UID, about(uid), user);
+    return get_user(NSBR_CMD_USER_BY_UID, nsbr_request_record(uid), user);
 }
 nsbcErr nsbcGetpwsid(const nsbcDomainSid &sid, unix_user &user) {
-    return get_user(NSBR_CMD_USER_BY_SID, about(nsbcSidToString(sid)), user);
+    return get_user(NSBR_CMD_USER_BY_SID, nsbr_request_record(nsbcSidToString(sid)), user);
 }
 nsbcErr nsbcGetgrnam(const std::string &name, unix_group &group) {
-    return get_group(NSBR_CMD_GROUP_BY_NAME, about(name), group);
+    return get_group(NSBR_CMD_GROUP_BY_NAME, nsbr_request_record(name), group);
 }
 nsbcErr nsbcGetgrgid(gid_t gid, unix_group &group) {
-    return get_group(NSBR_CMD_GROUP_BY_GID, about(gid), group);
+    return get_group(NSBR_CMD_GROUP_BY_GID, nsbr_request_record(gid), group);
 }
 
 nsbcErr nsbcGetGroups(const std::string &user, std::vector<gid_t> &gids) {
     nsbr_response_record answer;
-    if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_GROUPS_OF_USER, about(user), &answer))
+    if (nsbcErr error =
+            nsbcRequestResponse(NSBR_CMD_GROUPS_OF_USER, nsbr_request_record(user), &answer))
         return error;
     const uint32_t count = answer.get(NSBR_ANSWER);
     if (uint64_t{count} * sizeof(gid_t) > answer.extra.size())
@@ -107,7 +97,7 @@ static nsbcErr next_entry(batch &batch, nsbr_command command, size_t size, entry
     if (batch.next == batch.count) {
         batch = {};
         nsbr_response_record answer;
-        if (nsbcErr error = nsbcRequestResponse(command, about(BATCH), &answer))
+        if (nsbcErr error = nsbcRequestResponse(command, nsbr_request_record(BATCH), &answer))
             return error;
         const uint32_t count = answer.get(NSBR_ANSWER);
         if (count == 0)

@@ -4,8 +4,7 @@
 enum id_kind : uint32_t { UID = 1, GID = 2 };
 
 static nsbcErr sid_to_id(nsbr_command command, const nsbcDomainSid &sid, uint32_t &id) {
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, nsbcSidToString(sid));
+    const nsbr_request_record request(nsbcSidToString(sid));
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(command, request, &answer))
         return error;
@@ -14,8 +13,7 @@ static nsbcErr sid_to_id(nsbr_command command, const nsbcDomainSid &sid, uint32_
 }
 
 static nsbcErr id_to_sid(nsbr_command command, uint32_t id, nsbcDomainSid &sid) {
-    nsbr_request_record request;
-    request.put(NSBR_PAYLOAD, id);
+    const nsbr_request_record request(id);
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(command, request, &answer))
         return error;

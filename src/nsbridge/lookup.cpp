@@ -62,8 +62,7 @@ nsbcErr nsbcLookupName(const std::string &domain, const std::string &name, nsbcD
 
 nsbcErr nsbcLookupSid(const nsbcDomainSid &sid, std::string *domain, std::string *name,
                       nsbcSidType *type) {
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, nsbcSidToString(sid));
+    const nsbr_request_record request(nsbcSidToString(sid));
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_LOOKUP_SID, request, &answer))
         return error;
@@ -84,8 +83,7 @@ nsbcErr nsbcLookupRids(const nsbcDomainSid &domain_sid, const std::vector<uint32
     std::string lines;
     for (uint32_t rid : rids)
         lines += std::to_string(rid) + "\n";
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, nsbcSidToString(domain_sid));
+    nsbr_request_record request(nsbcSidToString(domain_sid));
     request.extra = secret(lines + '\0');
     nsbr_response_record answer;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_LOOKUP_RIDS, request, &answer))
@@ -129,8 +127,7 @@ static nsbcErr ask_for_sids(nsbr_command command, const nsbr_request_record &req
 
 nsbcErr nsbcLookupUserSids(const nsbcDomainSid &user, bool domain_groups_only,
                            std::vector<nsbcDomainSid> &sids) {
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, nsbcSidToString(user));
+    const nsbr_request_record request(nsbcSidToString(user));
     return ask_for_sids(domain_groups_only ? NSBR_CMD_USER_DOMAIN_GROUPS : NSBR_CMD_USER_SIDS,
                         request, sids);
 }
@@ -140,8 +137,7 @@ nsbcErr nsbcGetSidAliases(const nsbcDomainSid &domain, const std::vector<nsbcDom
     std::string lines;
     for (const nsbcDomainSid &sid : sids)
         lines += nsbcSidToString(sid) + "\n";
-    nsbr_request_record request;
-    request.put_text(NSBR_PAYLOAD, nsbcSidToString(domain));
+    nsbr_request_record request(nsbcSidToString(domain));
     request.extra = secret(lines);
     std::vector<nsbcDomainSid> aliases;
     if (nsbcErr error = ask_for_sids(NSBR_CMD_SID_ALIASES, request, aliases))

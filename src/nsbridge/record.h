@@ -66,6 +66,11 @@ class nsbr_record {
 
 struct nsbr_request_record : nsbr_record {
     nsbr_request_record() : nsbr_record(NSBR_REQUEST_SIZE) {}
+    // About one name, SID or id, as many commands are.
+    explicit nsbr_request_record(std::string_view name) : nsbr_request_record() {
+        put_text(NSBR_PAYLOAD, name);
+    }
+    explicit nsbr_request_record(uint32_t id) : nsbr_request_record() { put(NSBR_PAYLOAD, id); }
 };
 struct nsbr_response_record : nsbr_record {
     nsbr_response_record() : nsbr_record(NSBR_RESPONSE_SIZE) {}
