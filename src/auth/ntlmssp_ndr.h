@@ -4,21 +4,32 @@
 #include "auth/ntlmssp.h"
 #include "ndr/ndr_describe.h"
 
+#define NAMED(value) ndr_value_name(value, #value)
+
 // In the order in which the log lists them.
 inline constexpr ndr_value_name ntlmssp_flag_names[] = {
-#define X(flag) {flag, #flag},
-    X(NTLMSSP_NEGOTIATE_UNICODE) X(NTLMSSP_NEGOTIATE_OEM) X(NTLMSSP_REQUEST_TARGET)
-        X(NTLMSSP_NEGOTIATE_SIGN) X(NTLMSSP_NEGOTIATE_SEAL) X(NTLMSSP_NEGOTIATE_DATAGRAM)
-            X(NTLMSSP_NEGOTIATE_LM_KEY) X(NTLMSSP_NEGOTIATE_NETWARE) X(NTLMSSP_NEGOTIATE_NTLM)
-                X(NTLMSSP_NEGOTIATE_OEM_DOMAIN_SUPPLIED)
-                    X(NTLMSSP_NEGOTIATE_OEM_WORKSTATION_SUPPLIED)
-                        X(NTLMSSP_NEGOTIATE_THIS_IS_LOCAL_CALL) X(NTLMSSP_NEGOTIATE_ALWAYS_SIGN)
-                            X(NTLMSSP_REQUEST_NON_NT_SESSION_KEY) X(NTLMSSP_NEGOTIATE_NTLM2)
-                                X(NTLMSSP_NEGOTIATE_TARGET_INFO) X(NTLMSSP_NEGOTIATE_VERSION)
-                                    X(NTLMSSP_NEGOTIATE_128) X(NTLMSSP_NEGOTIATE_KEY_EXCH)
-                                        X(NTLMSSP_NEGOTIATE_56) X(NTLMSSP_TARGET_TYPE_DOMAIN)
-                                            X(NTLMSSP_TARGET_TYPE_SERVER)
-#undef X
+    NAMED(NTLMSSP_NEGOTIATE_UNICODE),
+    NAMED(NTLMSSP_NEGOTIATE_OEM),
+    NAMED(NTLMSSP_REQUEST_TARGET),
+    NAMED(NTLMSSP_NEGOTIATE_SIGN),
+    NAMED(NTLMSSP_NEGOTIATE_SEAL),
+    NAMED(NTLMSSP_NEGOTIATE_DATAGRAM),
+    NAMED(NTLMSSP_NEGOTIATE_LM_KEY),
+    NAMED(NTLMSSP_NEGOTIATE_NETWARE),
+    NAMED(NTLMSSP_NEGOTIATE_NTLM),
+    NAMED(NTLMSSP_NEGOTIATE_OEM_DOMAIN_SUPPLIED),
+    NAMED(NTLMSSP_NEGOTIATE_OEM_WORKSTATION_SUPPLIED),
+    NAMED(NTLMSSP_NEGOTIATE_THIS_IS_LOCAL_CALL),
+    NAMED(NTLMSSP_NEGOTIATE_ALWAYS_SIGN),
+    NAMED(NTLMSSP_REQUEST_NON_NT_SESSION_KEY),
+    NAMED(NTLMSSP_NEGOTIATE_NTLM2),
+    NAMED(NTLMSSP_NEGOTIATE_TARGET_INFO),
+    NAMED(NTLMSSP_NEGOTIATE_VERSION),
+    NAMED(NTLMSSP_NEGOTIATE_128),
+    NAMED(NTLMSSP_NEGOTIATE_KEY_EXCH),
+    NAMED(NTLMSSP_NEGOTIATE_56),
+    NAMED(NTLMSSP_TARGET_TYPE_DOMAIN),
+    NAMED(NTLMSSP_TARGET_TYPE_SERVER),
 };
 inline constexpr ndr_value_name ntlmssp_message_names[] = {
     {NTLMSSP_CMD_NEGOTIATE, "NtLmNegotiate"},
@@ -47,12 +58,14 @@ enum ntlmssp_AvId : uint16_t {
     MsvChannelBindings,
 };
 inline constexpr ndr_value_name ntlmssp_AvId_names[] = {
-#define X(id) {id, #id},
-    X(MsvAvEOL) X(MsvAvNbComputerName) X(MsvAvNbDomainName) X(MsvAvDnsComputerName)
-        X(MsvAvDnsDomainName) X(MsvAvDnsTreeName) X(MsvAvFlags) X(MsvAvTimestamp) X(MsvAvSingleHost)
-            X(MsvAvTargetName) X(MsvChannelBindings)
-#undef X
+    NAMED(MsvAvEOL),           NAMED(MsvAvNbComputerName),
+    NAMED(MsvAvNbDomainName),  NAMED(MsvAvDnsComputerName),
+    NAMED(MsvAvDnsDomainName), NAMED(MsvAvDnsTreeName),
+    NAMED(MsvAvFlags),         NAMED(MsvAvTimestamp),
+    NAMED(MsvAvSingleHost),    NAMED(MsvAvTargetName),
+    NAMED(MsvChannelBindings),
 };
+#undef NAMED
 
 struct ntlmssp_AvValue {
     std::string text;

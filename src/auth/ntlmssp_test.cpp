@@ -106,6 +106,20 @@ TEST_F(Ntlmssp, TheClientsOwnChallengeEntersResponseAndKey) {
     }
 }
 
+TEST_F(Ntlmssp, WithoutNtlm2TheKeyFollowsFromOneOfTheHashes) {
+    lp_do_parameter(-1, "client lanman auth", "yes");
+    for (const auto &[flags, session_key] :
+         {std::pair(0u, "518822b1b3f350c8958682ecbb3e3cb7"),
+          {NTLMSSP_NEGOTIATE_LM_KEY, "4cd7bb57d697ef9b549f02b8f9b37864"}}) {
+        auto logon = client();
+        DATA_BLOB token;
+        ASSERT_EQ(log_on(*logon, challenge(0xE2028233 | flags, "Server", {}), token), NT_STATUS_OK);
+        const authenticate sent(token);
+        EXPECT_EQ(hex(sent.lm_response), "98def7b87f88aa5dafe2df779688a172def11c7d5ccdef13");
+        EXPECT_EQ(hex(sent.session_key), session_key);
+    }
+}
+
 TEST_F(Ntlmssp, KeysAreAsStrongAsTheFlagsSay) {
     for (const auto &[key, flags, sealed, signature] :
          {std::tuple("eb93429a8bd952f8b89c55b87f475edc",
