@@ -18,7 +18,8 @@ static void cli_smb_received(cli_state *cli);
 
 // Reads for as long as somebody may get a reply, on the loop of the first of them.
 static void watch(cli_state *cli) {
-    const auto sent = std::ranges::find_if(cli->exchanges, [](auto *one) { return one->mid != 0; });
+    const auto sent = std::ranges::find_if(
+        cli->exchanges, [](auto *one) { return one->mid != 0 && !one->one_way; });
     evhub_context *ev = cli->fd && sent != cli->exchanges.end() ? (*sent)->ev : nullptr;
     if (ev == cli->reader_ev)
         return;
@@ -36,6 +37,7 @@ static void disconnect(cli_state *cli) {
     if (!cli->fd)
         return;
     shutdown(cli->fd.get(), SHUT_RDWR);
+    cli->rw_error = CLI_RW_OK; // each request tells the reason
     cli->closing = std::move(cli->fd);
     cli->incoming = {};
     watch(cli);
@@ -204,14 +206,14 @@ static evhub_task cli_smb_op(evhub_req *req, evhub_context *ev, cli_smb_state &s
     state.cli = cli;
     for (const smb_request &request : chain)
         state.sent.push_back(request.words);
-    const bool one_way = !chain.empty() && gets_no_reply(chain.back());
 
     cli_exchange exchange(cli, req, ev);
+    exchange.one_way = !chain.empty() && gets_no_reply(chain.back());
     evhub_child write = cli_packet_send(req, ev, &exchange, std::move(chain));
     co_await write;
     const NTSTATUS status = cli_packet_recv(write);
     write.reset();
-    if (status != NT_STATUS_OK || one_way)
+    if (status != NT_STATUS_OK || exchange.one_way)
         co_return status;
     co_await exchange;
     state.packet = std::move(exchange.packet);

@@ -32,8 +32,9 @@ class cli_exchange : public evhub_awaitable {
     evhub_req *const req;
     evhub_context *const ev;
     uint16_t mid;
-    uint32_t seqnum = 0; // of the last packet sent
-    DATA_BLOB packet;    // the last that was awaited
+    uint32_t seqnum = 0;  // of the last packet sent
+    bool one_way = false; // no reply will come: what does is left to the others
+    DATA_BLOB packet;     // the last that was awaited
 
   private:
     std::deque<DATA_BLOB> arrived_;

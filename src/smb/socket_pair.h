@@ -60,9 +60,11 @@ class smb_socket_pair : public testing::Test {
         DATA_BLOB out(4);
         if (recv(server.get(), out.data(), 4, MSG_DONTWAIT) != 4)
             return {};
-        out.resize(4 + (get_be32(out.data()) & 0xFFFFFF));
-        EXPECT_EQ(recv(server.get(), &out[4], out.size() - 4, MSG_DONTWAIT),
-                  ssize_t(out.size() - 4));
+        const size_t length = get_be32(out.data()) & 0xFFFFFF;
+        out.resize(4 + length);
+        if (length != 0) { // a keepalive has none
+            EXPECT_EQ(recv(server.get(), &out[4], length, MSG_DONTWAIT), ssize_t(length));
+        }
         return out;
     }
     std::string heard_words() {

@@ -139,6 +139,9 @@ struct trans_block { // comes in pieces, in any order
     size_t received = 0;
 
     bool complete() const { return received == total; }
+    uint64_t end() const {
+        return pieces.empty() ? 0 : pieces.rbegin()->first + pieces.rbegin()->second.size();
+    }
     bool add(uint64_t at, std::span<const uint8_t> piece); // false: not beside the others
     DATA_BLOB join() const {
         DATA_BLOB whole;
@@ -186,7 +189,7 @@ bool trans_collector::add_piece(trans_block &block, const smb_view &reply, uint3
                                 uint32_t length, uint32_t offset, uint32_t displacement) const {
     if (!block.total || (old && total < *block.total))
         block.total = total;
-    if (*block.total > block.max || (!old && total > *block.total))
+    if (*block.total > block.max || *block.total < block.end() || (!old && total > *block.total))
         return false;
     if (length == 0)
         return old || (offset <= reply.packet.size() && displacement <= total);

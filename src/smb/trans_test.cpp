@@ -176,6 +176,26 @@ TEST_P(Transactions, DamagedRepliesAreRefused) {
     }
 }
 
+TEST_P(Transactions, ATotalThatShrinksHidesNoGap) {
+    const no_log quiet;
+    fake_smb server;
+    server.on_trans(SMBtrans2, 9, [](const fake_trans &) {
+        return fake_trans_reply{
+            .data = counted(100), .cuts = {50}, .spoil = [](size_t packet, DATA_BLOB &words) {
+                if (packet == 0)
+                    put_le16(&words[16], 50); // the second half, then "that was all"
+                else
+                    put_le16(&words[2], 50), put_le16(&words[12], 0);
+            }};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    trans_reply reply;
+    EXPECT_FALSE(
+        GetParam()(client.cli, {.command = SMBtrans2, .setup = {9}, .max_data = 1000}, reply));
+    EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE);
+}
+
 TEST_P(Transactions, TravelSealedToo) {
     fake_smb server({.capabilities = 0x8080C05C, .users = {{"games", {"OldPass1"}}}});
     server.on_trans(SMBtrans2, 9, [](const fake_trans &trans) {

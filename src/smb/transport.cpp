@@ -244,9 +244,7 @@ static bool accept_reply(cli_state *cli, DATA_BLOB packet, uint32_t seqnum) {
     return whole;
 }
 
-bool cli_receive_smb(cli_state *cli) {
-    if (!may_block(cli))
-        return false;
+static bool receive_reply(cli_state *cli) {
     for (;;) {
         DATA_BLOB packet;
         if (!receive_packet(cli, packet))
@@ -268,6 +266,15 @@ bool cli_receive_smb(cli_state *cli) {
         if (!wait_for_reply(cli))
             return stopped_responding(cli);
     }
+}
+
+bool cli_receive_smb(cli_state *cli) {
+    if (!may_block(cli))
+        return false;
+    if (receive_reply(cli))
+        return true;
+    cli->seqnum_list.clear(); // what still comes is for nobody
+    return false;
 }
 
 bool cli_call(cli_state *cli, smb_request request) {
@@ -297,11 +304,12 @@ bool cli_send_keepalive(cli_state *cli) {
         DEBUG(3, "cli_send_keepalive: fd == -1\n");
         return false;
     }
+    if (!may_block(cli))
+        return false;
     if (send_keepalive(cli->fd.get()))
         return true;
-    cli->fd.reset();
     DEBUG(0, "Error sending keepalive packet to client.\n");
-    return false;
+    return hang_up(cli, CLI_RW_WRITE_ERROR);
 }
 
 bool cli_receive_smb_data(cli_state *cli, std::span<uint8_t> buffer) {

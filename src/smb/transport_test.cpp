@@ -23,6 +23,46 @@ TEST_F(Transport, WhatComesBetweenRequestAndReplyChangesNothing) {
     EXPECT_TRUE(heard().empty());
 }
 
+TEST_F(Transport, AReplyWaitsWhileAnOplockBreakIsAnswered) {
+    EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}));
+    say(oplock_break);
+    say({1, SMBecho, "0700"});
+    const DATA_BLOB much(1 << 16); // the server is slow to read
+    while (send(cli->fd.get(), much.data(), much.size(), MSG_DONTWAIT) > 0) {
+    }
+    const std::jthread reads_late([this] {
+        usleep(50000);
+        DATA_BLOB sent(1 << 20);
+        while (recv(server.get(), sent.data(), sent.size(), MSG_DONTWAIT) > 0) {
+        }
+    });
+    EXPECT_TRUE(cli_receive_smb(cli));
+    EXPECT_EQ(cli_reply(cli).words.u16(0), 7);
+}
+
+TEST_F(Transport, AReplyThatWasGivenUpIsNotTakenForTheNext) {
+    const told first{1, SMBecho, "0100"}, second{2, SMBecho, "0200"};
+    DATA_BLOB cut = packet({3, SMBecho, "0300"});
+    cut[36] = 9; // more words than there are bytes
+    cli_oplock_handler(cli, [](cli_state *, uint16_t, uint8_t) { return NT_STATUS_ACCESS_DENIED; });
+    say(oplock_break);
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_ACCESS_DENIED);
+    say(first);
+    say(second);
+    EXPECT_TRUE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_reply(cli).words.u16(0), 2);
+
+    EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}) && // two under way, the first is damaged
+                cli_send_smb(cli, {.command = SMBecho}));
+    say(cut);
+    EXPECT_FALSE(cli_receive_smb(cli));
+    say({4, SMBecho, "0400"});
+    say({5, SMBecho, "0500"});
+    EXPECT_TRUE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_reply(cli).words.u16(0), 5);
+}
+
 class GivenUpInTime : public Transport {
   protected:
     GivenUpInTime() { cli_set_timeout(cli, 200); }
@@ -89,6 +129,26 @@ TEST_F(Transport, FailuresNeverReadAsSuccess) {
     EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
     EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
     EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
+}
+
+TEST_F(Transport, AnOldReasonIsNotTakenForTheNext) {
+    cli->rw_error = CLI_RW_BAD_SIG; // of a refused logon, after which the connection goes on
+    server.reset();
+    const NTSTATUS status = cli_echo(cli, 1, {});
+    EXPECT_NE(status, NT_STATUS_INVALID_PARAMETER);
+    EXPECT_EQ(cli_failure(cli), status);
+}
+
+TEST_F(Transport, AKeepaliveDoesNotComeBetweenOtherPackets) {
+    evhub_req *waiting = cli_smb_send(frame, ev, cli, {.command = SMBecho});
+    EXPECT_FALSE(cli_send_keepalive(cli));
+    EXPECT_TRUE(heard().empty());
+    hmem_free(waiting);
+    EXPECT_TRUE(cli_send_keepalive(cli));
+    EXPECT_EQ(heard(), keepalive);
+    server.reset();
+    EXPECT_FALSE(cli_send_keepalive(cli));
+    EXPECT_NE(cli_failure(cli), NT_STATUS_UNSUCCESSFUL);
 }
 
 TEST_F(Transport, ErrorsOfBothKindsAreTold) {
