@@ -13,9 +13,9 @@ class RemoteChange : public ToolTest {
   protected:
     void SetUp() override {
         ToolTest::SetUp();
+        unsetenv("ZERIRO_PROG"); // of the shell, or of the test before
         std::ofstream(T + "/in") << "OldPass1\nNewPass2\nNewPass2\n";
     }
-    ~RemoteChange() { unsetenv("ZERIRO_PROG"); }
 
     // The tool finds this server, whatever the machine.
     void serve(const std::string &options) {

@@ -13,7 +13,10 @@ namespace {
 constexpr uint8_t NEGOTIATE = 0x72;
 
 struct Connecting : testing::Test {
-    Connecting() { EXPECT_TRUE(interpret_string_addr(local, "127.0.0.1", AI_NUMERICHOST)); }
+    Connecting() {
+        unsetenv("ZERIRO_PROG"); // would be every server
+        EXPECT_TRUE(interpret_string_addr(local, "127.0.0.1", AI_NUMERICHOST));
+    }
     ~Connecting() override { cli_shutdown(cli); }
     cli_state *cli = cli_initialise();
     sockaddr_storage local;

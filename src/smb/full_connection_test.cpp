@@ -21,6 +21,7 @@ struct server_on_port {
                   smb.serve(fd);
               },
               port) {
+        unsetenv("ZERIRO_PROG"); // would be every server
         EXPECT_TRUE(interpret_string_addr(address, "127.0.0.1", AI_NUMERICHOST));
     }
     cli_target target(unsigned flags = 0) const {
