@@ -135,14 +135,15 @@ static bool split_path(cli_state *, const std::string &path, std::string &server
 
 static bool ask_controller(cli_state *, const std::string &controller, const std::string &domain,
                            const std::string &sid_text, uint32_t nt_version) {
-    const hmem_frame frame;
-    messaging_context *msg_ctx = messaging_init(frame, procid_self(), v3_evhub_context_init(frame));
     sockaddr_storage address;
     dom_sid sid;
-    return msg_ctx && interpret_string_addr(address, controller, AI_NUMERICHOST) &&
-           (sid_text.empty() || string_to_sid(sid, sid_text)) &&
-           send_getdc_request(msg_ctx, address, domain, sid_text.empty() ? nullptr : &sid,
-                              nt_version);
+    if (!interpret_string_addr(address, controller, AI_NUMERICHOST) ||
+        (!sid_text.empty() && !string_to_sid(sid, sid_text)))
+        return false;
+    const hmem_frame frame;
+    messaging_context *msg_ctx = messaging_init(frame, procid_self(), v3_evhub_context_init(frame));
+    return msg_ctx && send_getdc_request(msg_ctx, address, domain,
+                                         sid_text.empty() ? nullptr : &sid, nt_version);
 }
 static bool hear_controller(cli_state *, const std::string &controller, const std::string &domain,
                             uint32_t &nt_version, std::string &name) {
