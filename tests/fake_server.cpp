@@ -3,8 +3,11 @@
 //
 //   fake_server [--user NAME:PASSWORD[:STATUS]]... [--signing off|on|required] [--no-extended]
 //               [--max-buffer N] [--dialect N] [--session HEX] [--rap N] [--delay MS]
-//               [--smb COMMAND=WHAT]... [--samr WHAT]... [--answers FILE] [--requests FILE]
-//               [--log FILE]
+//               [--smb COMMAND=WHAT]... [--samr WHAT]... [--flags N] [--answers FILE]
+//               [--requests FILE] [--log FILE]
+//
+// Behind the pipes "rpcecho", "lsarpc", "netlogon" and "epmapper" stands the domain of
+// rpc/test_domain.h; machines are users like "BOX$". --flags are what it offers to machines.
 //
 // STATUS, a number, is what the user is told after the right password; that of the user "" is told
 // to anonymous ones. --session is the answer to a NetBIOS session request, or "silent", --rap that
@@ -24,7 +27,7 @@
 #include "base/debug.h"
 #include "base/frame.h"
 #include "base/util_file.h"
-#include "rpc/testing.h"
+#include "rpc/test_domain.h"
 #include "smb/testing.h"
 #include "text/str_list.h"
 #include "text/testing.h"
@@ -79,6 +82,7 @@ int main(int argc, char **argv) {
     fake_profile profile;
     std::map<uint8_t, std::string> commands;
     std::deque<std::string> samr;
+    uint32_t flags = 0x600FFFFF;
     std::ofstream log, requests;
     std::optional<std::vector<std::string>> answers;
 
@@ -111,6 +115,7 @@ int main(int argc, char **argv) {
              commands[uint8_t(number(text))] = text.substr(text.find('=') + 1);
          }},
         {"--samr", [&](const std::string &text) { samr.push_back(text); }},
+        {"--flags", [&](const std::string &text) { flags = number(text); }},
         {"--answers", [&](const std::string &text) { answers = file_lines_load(text); }},
         {"--requests", [&](const std::string &text) { requests.open(text); }},
         {"--log", [&](const std::string &text) { log.open(text, std::ios::app); }},
@@ -145,21 +150,29 @@ int main(int argc, char **argv) {
             leave(what);
             return {{.status = number(what)}};
         });
+    test_domain domain(server.profile.users);
+    domain.negotiate_flags = flags;
+    const auto pipe = [&](const std::string &spoilt) -> fake_pipe {
+        auto peer = std::make_shared<rpc_peer>(&server.profile.users);
+        domain.serve(*peer);
+        spoil(*peer, spoilt);
+        return [&server, peer](std::span<const uint8_t> message) {
+            DATA_BLOB answer = peer->take(message);
+            for (const std::string &fault : str_list_make(std::exchange(peer->faults, ""), "\n"))
+                server.log("fault " + fault);
+            return answer;
+        };
+    };
+    for (const char *name : {"rpcecho", "lsarpc", "netlogon", "epmapper"})
+        server.on_pipe(name, [&] { return pipe("well"); });
     if (samr.empty())
         samr = {"well"};
     if (samr.front() != "none")
-        server.on_pipe("samr", [&]() -> fake_pipe {
-            auto peer = std::make_shared<rpc_peer>(&server.profile.users);
-            spoil(*peer, samr.front());
+        server.on_pipe("samr", [&] {
+            const std::string what = samr.front();
             if (samr.size() > 1)
                 samr.pop_front();
-            return [&server, peer](std::span<const uint8_t> message) {
-                DATA_BLOB answer = peer->take(message);
-                for (const std::string &fault :
-                     str_list_make(std::exchange(peer->faults, ""), "\n"))
-                    server.log("fault " + fault);
-                return answer;
-            };
+            return pipe(what);
         });
     return server.serve(0);
 }

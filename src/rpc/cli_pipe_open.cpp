@@ -11,6 +11,7 @@
 #include "rpc/binding.h"
 #include "rpc/cli_netlogon.h"
 #include "rpc/interfaces.h"
+#include "rpc/transport_lansrvd.h"
 #include "rpc/transport_np.h"
 #include "rpc/transport_sock.h"
 #include "smb/client.h"
@@ -148,6 +149,22 @@ NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
     client = make_client(ctx, get_myname(), interface);
     client->transport = rpc_transport_sock_init(client, std::move(fd));
     return NT_STATUS_OK;
+}
+
+NTSTATUS rpc_pipe_open_local(HMEM_CTX *ctx, rpc_cli_lansrvd_conn *conn,
+                             const ndr_syntax_id &interface, rpc_pipe_client *&client) {
+    client = make_client(ctx, global_myname(), interface);
+    NTSTATUS status = rpc_transport_lansrvd_init(client, conn, interface, client->transport);
+    if (status != NT_STATUS_OK) {
+        LOG(1, "rpc_transport_lansrvd_init failed: %s\n", nt_errstr(status).c_str());
+        return give_up(client, status);
+    }
+    status = rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>());
+    if (status != NT_STATUS_OK) {
+        LOG(1, "rpc_pipe_bind failed: %s\n", nt_errstr(status).c_str());
+        return give_up(client, status);
+    }
+    return status;
 }
 
 // ---- with a bind

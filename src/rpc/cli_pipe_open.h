@@ -4,6 +4,7 @@
 #include "rpc/cli_pipe.h"
 
 struct cli_state;
+struct rpc_cli_lansrvd_conn;
 
 enum dcerpc_transport_t { // the numbers are those of binding records
     NCACN_NP = 1,         // a named pipe of the SMB connection
@@ -57,6 +58,9 @@ NTSTATUS rpc_pipe_open_tcp(HMEM_CTX *ctx, const std::string &host, const ndr_syn
                            rpc_pipe_client *&client, uint16_t mapper_port = 135);
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
                                const ndr_syntax_id &interface, rpc_pipe_client *&client);
+// Ready for calls to a server of our own (rpc/transport_lansrvd.h), which must outlive the client.
+NTSTATUS rpc_pipe_open_local(HMEM_CTX *ctx, rpc_cli_lansrvd_conn *conn,
+                             const ndr_syntax_id &interface, rpc_pipe_client *&client);
 
 // The NT hash of the password that a client's logon, or that of its SMB session, went with.
 bool rpccli_get_pwd_hash(const rpc_pipe_client *client, secret &nt_hash);

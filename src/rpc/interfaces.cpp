@@ -53,6 +53,13 @@ const ndr_interface_table *get_iface_from_syntax(const ndr_syntax_id &syntax) {
     return nullptr;
 }
 
+const ndr_interface_table *get_iface_from_name(std::string_view name) {
+    for (const ndr_interface_table *table : registry())
+        if (table->name == name)
+            return table;
+    return nullptr;
+}
+
 bool smb_register_ndr_interface(const ndr_interface_table *table) {
     if (!get_iface_from_syntax(table->syntax_id))
         registry().push_back(table);

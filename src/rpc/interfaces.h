@@ -4,6 +4,7 @@
 
 // Null: unknown. The version counts, and the first match wins.
 const ndr_interface_table *get_iface_from_syntax(const ndr_syntax_id &syntax);
+const ndr_interface_table *get_iface_from_name(std::string_view name); // "samr"
 // Adds a table that is not there yet; it must live as long as the program.
 bool smb_register_ndr_interface(const ndr_interface_table *table);
 

@@ -13,7 +13,7 @@
 
 static const dom_sid domain_sid = *dom_sid_parse_hmem("S-1-5-21-1-2-3");
 static constexpr const char *domain_name = "DOM";
-static constexpr policy_handle known_policy{0, {0x12345678}};
+static constexpr policy_handle known_handle{0, {0x12345678}};
 
 // ---- echo
 
@@ -115,7 +115,7 @@ template <class Call> static void serve_lookup_sids(rpc_peer &peer, const accoun
 }
 
 void test_domain::serve_names(rpc_peer &peer) {
-    const auto open = [](auto &call) { call.out.handle = known_policy; };
+    const auto open = [](auto &call) { call.out.handle = known_handle; };
     peer.on<lsa_OpenPolicy>(ndr_table_lsarpc, open);
     peer.on<lsa_OpenPolicy2>(ndr_table_lsarpc, open);
     serve_lookup_names<lsa_LookupNames>(peer, users);
@@ -192,7 +192,6 @@ void test_domain::serve_machines(rpc_peer &peer) {
         }
         hashes_.erase(call.in.account_name);
         users[call.in.account_name].password = password.text();
-        password_changed(call.in.account_name);
     });
 }
 
@@ -263,6 +262,9 @@ void test_domain::serve(rpc_peer &peer) {
     serve_names(peer);
     serve_machines(peer);
     serve_logons(peer);
+    const auto connect = [](auto &call) { call.out.connect_handle = known_handle; };
+    peer.on<samr_Connect2>(ndr_table_samr, connect);
+    peer.on<samr_Connect4>(ndr_table_samr, connect);
     peer.on<epm_Map>(ndr_table_epmapper, [this](epm_Map &call) { // the tower, with the port
         if (!call.in.map_tower || call.in.map_tower->tower.floors.size() != 5)
             throw rpc_fault{rpc_peer::bad_stub_data};

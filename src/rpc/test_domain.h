@@ -9,12 +9,12 @@ struct test_domain {
     std::map<std::string, netlogon_creds_CredentialState> chains; // by computer
     uint32_t negotiate_flags = 0x600FFFFF;                        // what it offers to machines
     uint16_t tcp_port = 0; // where all interfaces are, says the endpoint mapper
-    std::function<void(const std::string &user)> password_changed = [](const std::string &) {};
 
     explicit test_domain(std::map<std::string, test_account> &accounts) : users(accounts) {}
     test_domain(const test_domain &) = delete;
 
-    // Echo, local security authority, logon service, endpoint mapper. The domain must outlive it.
+    // Echo, local security authority, logon service, endpoint mapper, handles of the account
+    // manager. The domain must outlive the peer.
     void serve(rpc_peer &peer);
 
   private:

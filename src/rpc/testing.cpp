@@ -156,6 +156,9 @@ void rpc_peer::bind(const request &r) {
         expect(r.call_id() != call_id_, "two calls with one number");
         call_id_ = r.call_id();
         interface_ = get_le32(&r.packet[32]);
+        auth_type_ = auth_level_ = 0;
+        schannel_.reset();
+        logged_on_ = true;
     }
     expect(r.call_id() == call_id_, "a logon that changes its number");
     if (r.auth_length()) {
