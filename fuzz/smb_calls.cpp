@@ -24,6 +24,7 @@ static void operate(cli_state *cli, uint8_t operation, uint8_t kind) {
     cli->protocol = kind & 1 ? PROTOCOL_LANMAN1 : PROTOCOL_NT1;
     cli->capabilities = kind & 2 ? 0 : CAP_UNICODE | CAP_LARGE_FILES | CAP_NT_SMBS | CAP_STATUS32;
     cli->win95_server = kind & 4;
+    cli->dfs_root = kind & 8;
     cli->max_buffer_size = 16644;
     const auto &all = smb_operations();
     const auto chosen = std::next(all.begin(), operation % std::ptrdiff_t(all.size()));
@@ -61,6 +62,19 @@ static const struct {
      "000000000c00000000000000000000000100000000000000020000000000000003000000000000000101000000000"
      "0"
      "0100000000"},
+    {"dfs_get_referral", "",
+     "020002000000000003001200000000000100020000000000120003001200000000000100020000000000"
+     "12005c0061005c0062000000"},
+    {"print_queue", "0000001002000200",
+     "070002003810000000000000000000000a0000003c1000000700020000000000000000000000000000000000"
+     "3c1000000000000000000000616e6e00612e74787400"},
+    {"RNetGroupEnum", "0000001002000200",
+     "535441464600000000000000000000000000000000003410000047554553545300000000000000000000000000"
+     "00000000100000416c6c00"},
+    {"NetPrintQEnum", "0000000001000100",
+     "4c41534552000000000000000000010002000300000000000000000000000000000000000000000004000100"
+     "0700616e6e00000000000000000000000000000000000000504300000000000000000000000000005241570000"
+     "00000000000000000001000200000000000300000004000000000000007878"},
 };
 
 // The packets behind the answer to the tree connect.
@@ -77,7 +91,7 @@ std::vector<std::string> seeds() {
     std::vector<std::string> all;
     uint8_t operation = 0;
     for (const auto &[name, run] : smb_operations()) {
-        for (const uint8_t kind : {0, 3}) {
+        for (const uint8_t kind : {0, 3, 8}) {
             fake_trans_reply reply{.params = fake_words({0, 1, 1, 1, 0}), .data = DATA_BLOB(600)};
             for (const auto &answer : answers)
                 if (name == answer.name)

@@ -104,7 +104,7 @@ static std::string cm_open(cli_state *cli, const arguments &a) {
     const cli_state *found = cli_cm_open(cli, a.text(0), a.text(1), &user, options_from(a));
     return found ? "ok " + place_of(found) : "fail";
 }
-static std::string connect(cli_state *cli, const arguments &a) {
+static std::string connect_anew(cli_state *cli, const arguments &a) {
     cli_state *made = do_connect(a.text(0), a.text(1), same_user(cli), options_from(a));
     const std::string answer = made ? "ok " + place_of(made) : "fail";
     cli_shutdown(made);
@@ -196,7 +196,7 @@ operation_table admin_operations() {
         {"resolve_path", row(resolve_path)},
         {"cm_open", row(cm_open)},
         {"cm_display", call(cm_display)},
-        {"do_connect", row(connect)},
+        {"do_connect", row(connect_anew)},
         {"check_msdfs_proxy", call(check_msdfs_proxy)},
         {"dfs_path_split", call(split_path)},
 

@@ -258,8 +258,8 @@ static void show_server(const cli_state *cli) {
         DEBUG(0, "OS=[%s] Server=[%s]\n", cli->server_os.c_str(), cli->server_lanman.c_str());
 }
 
-static cli_state *connect(std::string server, std::string share, const user_auth_info &auth,
-                          cli_cm_options options, hop_limit &hops) {
+static cli_state *connect_to(std::string server, std::string share, const user_auth_info &auth,
+                             cli_cm_options options, hop_limit &hops) {
     std::string called;
     if (share.starts_with('\\')) {
         const size_t end = share.find('\\', 2);
@@ -308,7 +308,7 @@ static cli_state *connect(std::string server, std::string share, const user_auth
                               &password)) {
         cli.reset();
         options.show_details = false;
-        return hops.next() ? connect(new_server, new_share, auth, options, hops) : nullptr;
+        return hops.next() ? connect_to(new_server, new_share, auth, options, hops) : nullptr;
     }
     if (cli_tcon_andx(made, share, "?????", &password) != NT_STATUS_OK) {
         d_printf("tree connect failed: %s\n", cli_errstr(made).c_str());
@@ -324,7 +324,7 @@ static cli_state *connect(std::string server, std::string share, const user_auth
 cli_state *do_connect(const std::string &server, const std::string &share,
                       const user_auth_info &auth, const cli_cm_options &options) {
     hop_limit hops;
-    return connect(server, share, auth, options, hops);
+    return connect_to(server, share, auth, options, hops);
 }
 
 static cli_state *find_connection(cli_state *referring, const std::string &server,
@@ -351,7 +351,7 @@ static cli_state *find_or_connect(cli_state *referring, const std::string &serve
                  server.c_str(), share.c_str());
         return nullptr;
     }
-    cli_state *cli = connect(server, share, *auth, options, hops);
+    cli_state *cli = connect_to(server, share, *auth, options, hops);
     if (!cli || !referring)
         return cli;
     cli_state *last = referring;

@@ -1,4 +1,6 @@
 #include "smb/by_heart.h"
+#include "smb/cli_message.h"
+#include "smb/socket_pair.h"
 
 namespace {
 
@@ -35,4 +37,27 @@ TEST(Messages, TheFirstBlockThatFailsIsTheLast) {
         {"message PC ann hello", start + block("0700", "hello"), "0 0700 -\n0xc0000022 - -",
          "fail NT_STATUS_ACCESS_DENIED"},
     });
+}
+
+TEST(Messages, LeaveTheErrorOfTheConnectionAlone) {
+    fake_smb server;
+    server.script({"smb d5 0xc0000022 - -"});
+    fake_client client(server);
+    ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+    EXPECT_EQ(cli_message(client.cli, "PC", "ann", "hello"), NT_STATUS_ACCESS_DENIED);
+    EXPECT_FALSE(cli_is_error(client.cli));
+}
+
+using MessagesOnALoop = smb_socket_pair;
+TEST_F(MessagesOnALoop, MayBeGivenUpBetweenTwoBlocks) {
+    say({1, 0xD5, "0700"});
+    evhub_req *req = cli_message_send(frame, ev, cli, "PC", "ann", "hello");
+    while (heard_bytes() != "01050068656c6c6f")
+        ASSERT_EQ(_evhub_loop_once(ev), 0);
+    hmem_free(req);
+    EXPECT_FALSE(cli_has_async_calls(cli));
+    say({3, 0xD5, "0000"});
+    say({4, 0xD7});
+    say({5, 0xD6});
+    EXPECT_EQ(cli_message(cli, "PC", "ann", ""), NT_STATUS_OK);
 }
