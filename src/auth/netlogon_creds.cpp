@@ -21,17 +21,8 @@ static secret netlogon_creds_session_key_strong(const netr_Credential &client_ch
                                                 const netr_Credential &server_challenge,
                                                 bytes_in<16> machine_password) {
     hash16 digest, key;
-    MD5Context md5;
-    MD5Init(md5);
-    MD5Update(md5, std::array<uint8_t, 4>{});
-    MD5Update(md5, client_challenge.data);
-    MD5Update(md5, server_challenge.data);
-    MD5Final(digest.out(), md5);
-
-    HMACMD5Context hmac;
-    hmac_md5_init_rfc2104(machine_password, hmac);
-    hmac_md5_update(digest.bytes(), hmac);
-    hmac_md5_final(key.out(), hmac);
+    md5(digest.out(), {std::array<uint8_t, 4>{}, client_challenge.data, server_challenge.data});
+    hmac_md5(machine_password, {digest.bytes()}, key.out());
     return key;
 }
 

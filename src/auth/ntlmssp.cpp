@@ -110,10 +110,7 @@ void ntlmssp_apply_peer_flags(NTLMSSP_STATE &state, uint32_t peer_flags, bool al
 
 std::array<uint8_t, 8> ntlm2_challenge(const ntlm2_nonce &nonce) {
     hash16 digest;
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, nonce);
-    MD5Final(digest.out(), ctx);
+    md5(digest.out(), {nonce});
     std::array<uint8_t, 8> challenge;
     std::ranges::copy(digest.bytes().first(8), challenge.begin());
     return challenge;
@@ -121,7 +118,7 @@ std::array<uint8_t, 8> ntlm2_challenge(const ntlm2_nonce &nonce) {
 
 secret ntlm2_session_key(bytes_in<16> user_session_key, const ntlm2_nonce &nonce) {
     hash16 key;
-    hmac_md5(user_session_key, nonce, key.out());
+    hmac_md5(user_session_key, {nonce}, key.out());
     return key;
 }
 

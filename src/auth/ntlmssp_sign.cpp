@@ -16,11 +16,7 @@ constexpr uint32_t NTLMSSP_SIGNATURE_VERSION = 1;
 static secret ntlmssp_derive_key(std::span<const uint8_t> key, const char *way, const char *use) {
     const std::string constant = format_string("session key to %s %s key magic constant", way, use);
     hash16 derived;
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, key);
-    MD5Update(ctx, {bytes_of(constant).data(), constant.size() + 1}); // with its zero
-    MD5Final(derived.out(), ctx);
+    md5(derived.out(), {key, {bytes_of(constant).data(), constant.size() + 1}}); // with its zero
     return derived;
 }
 
@@ -103,12 +99,8 @@ static ntlmssp_signature ntlmssp_make_packet_signature(NTLMSSP_STATE &state,
     put_le32(&signature[12], sequence++);
 
     hash16 digest;
-    HMACMD5Context ctx;
-    hmac_md5_init_limK_to_64((send ? state.outbound_sign_key : state.inbound_sign_key).bytes(),
-                             ctx);
-    hmac_md5_update(std::span(signature).last(4), ctx);
-    hmac_md5_update(whole_pdu, ctx);
-    hmac_md5_final(digest.out(), ctx);
+    const secret &key = send ? state.outbound_sign_key : state.inbound_sign_key;
+    hmac_md5(key.bytes().first<16>(), {std::span(signature).last(4), whole_pdu}, digest.out());
     std::ranges::copy(digest.bytes().first(8), &signature[4]);
     return signature;
 }

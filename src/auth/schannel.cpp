@@ -14,7 +14,7 @@ static constexpr std::array<uint8_t, 4> zeros{};
 
 static hash16 keyed_digest(const secret &key, std::span<const uint8_t> data) {
     hash16 digest;
-    hmac_md5(key.bytes().first<16>(), data, digest.out());
+    hmac_md5(key.bytes().first<16>(), {data}, digest.out());
     return digest;
 }
 
@@ -35,13 +35,7 @@ static hash16 netsec_make_digest(const schannel_state &state, std::span<const ui
     put_le16(&header[6], 0);
 
     hash16 digest;
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, zeros);
-    MD5Update(ctx, header);
-    MD5Update(ctx, confounder);
-    MD5Update(ctx, data);
-    MD5Final(digest.out(), ctx);
+    md5(digest.out(), {zeros, header, confounder, data});
     return keyed_digest(state.creds.session_key, digest.bytes());
 }
 

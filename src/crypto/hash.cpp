@@ -153,6 +153,13 @@ void MD5Final(std::span<uint8_t, 16> digest, MD5Context &ctx) {
     for (int i = 0; i < 4; i++)
         put_le32(&digest[4 * i], ctx.buf[i]);
 }
+void md5(std::span<uint8_t, 16> digest, hash_input data) {
+    MD5Context ctx;
+    MD5Init(ctx);
+    for (const auto &piece : data)
+        MD5Update(ctx, piece);
+    MD5Final(digest, ctx);
+}
 
 // ---- SHA-256
 
@@ -269,11 +276,11 @@ void hmac_md5_update(std::span<const uint8_t> data, HMACMD5Context &ctx) {
 void hmac_md5_final(std::span<uint8_t, 16> digest, HMACMD5Context &ctx) {
     hmac_final<md5_hash>(digest, ctx);
 }
-void hmac_md5(std::span<const uint8_t, 16> key, std::span<const uint8_t> data,
-              std::span<uint8_t, 16> digest) {
+void hmac_md5(std::span<const uint8_t, 16> key, hash_input data, std::span<uint8_t, 16> digest) {
     HMACMD5Context ctx;
     hmac_md5_init_limK_to_64(key, ctx);
-    hmac_md5_update(data, ctx);
+    for (const auto &piece : data)
+        hmac_md5_update(piece, ctx);
     hmac_md5_final(digest, ctx);
 }
 

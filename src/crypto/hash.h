@@ -3,7 +3,10 @@
 // two (RFC 2104) and CRC-32. Contexts wipe themselves: most of what is hashed here is a secret.
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <span>
+
+using hash_input = std::initializer_list<std::span<const uint8_t>>; // pieces, one after another
 
 uint32_t crc32_calc_buffer(std::span<const uint8_t> data);
 
@@ -18,6 +21,7 @@ struct MD5Context {
 void MD5Init(MD5Context &ctx);
 void MD5Update(MD5Context &ctx, std::span<const uint8_t> data);
 void MD5Final(std::span<uint8_t, 16> digest, MD5Context &ctx);
+void md5(std::span<uint8_t, 16> digest, hash_input data);
 
 struct SHA256_CTX {
     std::array<uint32_t, 2> sz{}; // length so far in bits, low word first
@@ -39,8 +43,7 @@ void hmac_md5_init_rfc2104(std::span<const uint8_t> key, HMACMD5Context &ctx);
 void hmac_md5_init_limK_to_64(std::span<const uint8_t> key, HMACMD5Context &ctx);
 void hmac_md5_update(std::span<const uint8_t> data, HMACMD5Context &ctx);
 void hmac_md5_final(std::span<uint8_t, 16> digest, HMACMD5Context &ctx);
-void hmac_md5(std::span<const uint8_t, 16> key, std::span<const uint8_t> data,
-              std::span<uint8_t, 16> digest);
+void hmac_md5(std::span<const uint8_t, 16> key, hash_input data, std::span<uint8_t, 16> digest);
 
 struct HMACSHA256Context {
     SHA256_CTX ctx;

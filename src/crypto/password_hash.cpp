@@ -49,9 +49,5 @@ void nt_lm_owf_gen(std::string_view password, bytes_out<16> nt_p16, bytes_out<16
 }
 
 void E_md5hash(bytes_in<16> salt, bytes_in<16> nt_hash, bytes_out<16> out) {
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, salt);
-    MD5Update(ctx, nt_hash);
-    MD5Final(out, ctx);
+    md5(out, {salt, nt_hash});
 }

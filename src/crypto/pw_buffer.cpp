@@ -5,6 +5,7 @@
 #include "base/random.h"
 #include "crypto/cipher.h"
 #include "crypto/hash.h"
+#include "crypto/hash16.h"
 #include "text/push_pull.h"
 
 #include <algorithm>
@@ -56,20 +57,15 @@ bool decode_pw_buffer(bytes_in<PW_BUFFER_SIZE> buffer, secret &password, charset
     return true;
 }
 
-static secret md5_of(std::span<const uint8_t> first, std::span<const uint8_t> second) {
-    secret digest(size_t(16));
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, first);
-    MD5Update(ctx, second);
-    MD5Final(bytes_out<16>(digest.data(), 16), ctx);
+static hash16 md5_of(std::span<const uint8_t> first, std::span<const uint8_t> second) {
+    hash16 digest;
+    md5(digest.out(), {first, second});
     return digest;
 }
 
 void encode_or_decode_arc4_passwd_buffer(bytes_out<PW_BUFFER_SIZE + 16> buffer,
                                          std::span<const uint8_t> session_key) {
-    secret key = md5_of(buffer.last<16>(), session_key);
-    arcfour_crypt(buffer.first<PW_BUFFER_SIZE>(), key.bytes().first<16>());
+    arcfour_crypt(buffer.first<PW_BUFFER_SIZE>(), md5_of(buffer.last<16>(), session_key).out());
 }
 
 std::optional<wkssvc_PasswordBuffer>
@@ -81,7 +77,7 @@ encode_wkssvc_join_password_buffer(std::string_view password,
     if (!encode_pw_buffer(buffer, password, STRFLAG_UNICODE))
         return std::nullopt;
     generate_random_buffer(confounder);
-    arcfour_crypt(buffer, md5_of(session_key, confounder).bytes().first<16>());
+    arcfour_crypt(buffer, md5_of(session_key, confounder).out());
     return out;
 }
 
@@ -97,7 +93,7 @@ WERROR decode_wkssvc_join_password_buffer(const wkssvc_PasswordBuffer *buffer,
     auto confounder = std::span(buffer->data).first<8>();
     secret plain(std::span(buffer->data).last<PW_BUFFER_SIZE>());
     bytes_out<PW_BUFFER_SIZE> area(plain.data(), PW_BUFFER_SIZE);
-    arcfour_crypt(area, md5_of(session_key, confounder).bytes().first<16>());
+    arcfour_crypt(area, md5_of(session_key, confounder).out());
     return decode_pw_buffer(area, password, CHARSET_UTF16LE) ? WERR_OK : WERR_BAD_PASSWORD;
 }
 

@@ -23,15 +23,6 @@ static void append(DATA_BLOB &out, std::span<const uint8_t> bytes) {
     out.insert(out.end(), bytes.begin(), bytes.end());
 }
 
-static void hmac_md5(bytes_in<16> key, std::span<const uint8_t> first,
-                     std::span<const uint8_t> second, bytes_out<16> digest) {
-    HMACMD5Context ctx;
-    hmac_md5_init_limK_to_64(key, ctx);
-    hmac_md5_update(first, ctx);
-    hmac_md5_update(second, ctx);
-    hmac_md5_final(digest, ctx);
-}
-
 bool ntv2_owf_gen(bytes_in<16> nt_hash, std::string_view user, std::string_view domain,
                   bool upper_case_domain, bytes_out<16> kr) {
     DATA_BLOB user_bytes = utf16(strupper_hmem(user));
@@ -44,7 +35,7 @@ bool ntv2_owf_gen(bytes_in<16> nt_hash, std::string_view user, std::string_view 
         DEBUG(0, "push_ucs2_hmem() for domain failed\n");
         return false;
     }
-    hmac_md5(nt_hash, user_bytes, domain_bytes, kr);
+    hmac_md5(nt_hash, {user_bytes, domain_bytes}, kr);
     return true;
 }
 
@@ -78,7 +69,7 @@ void SMBNTencrypt(std::string_view password, bytes_in<8> c8, bytes_out<24> p24) 
 
 void SMBOWFencrypt_ntv2(bytes_in<16> kr, std::span<const uint8_t> server_challenge,
                         std::span<const uint8_t> client_data, bytes_out<16> out) {
-    hmac_md5(kr, server_challenge, client_data, out);
+    hmac_md5(kr, {server_challenge, client_data}, out);
 }
 
 DATA_BLOB NTLMv2_generate_names_blob(std::string_view hostname, std::string_view domain) {
@@ -155,7 +146,7 @@ bool SMBNTLMv2encrypt(std::string_view user, std::string_view domain, std::strin
 void SMBsesskeygen_ntv1(bytes_in<16> nt_hash, bytes_out<16> key) { mdfour(key, nt_hash); }
 
 void SMBsesskeygen_ntv2(bytes_in<16> kr, bytes_in<16> response, bytes_out<16> key) {
-    hmac_md5(kr, response, key);
+    hmac_md5(kr, {response}, key);
 }
 
 void SMBsesskeygen_lm_sess_key(bytes_in<16> lm_hash, bytes_in<24> lm_resp, bytes_out<16> key) {

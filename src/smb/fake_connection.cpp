@@ -232,14 +232,8 @@ void connection::check_header() {
 
 std::array<uint8_t, 8> connection::signature(std::span<const uint8_t> smb_packet,
                                              uint32_t seqnum) const {
-    MD5Context md5;
     std::array<uint8_t, 16> digest;
-    MD5Init(md5);
-    MD5Update(md5, mac_key);
-    MD5Update(md5, smb_packet.first(14));
-    MD5Update(md5, builder().u64(seqnum).out);
-    MD5Update(md5, smb_packet.subspan(22));
-    MD5Final(digest, md5);
+    md5(digest, {mac_key, smb_packet.first(14), builder().u64(seqnum).out, smb_packet.subspan(22)});
     std::array<uint8_t, 8> half;
     std::copy_n(digest.begin(), 8, half.begin());
     return half;

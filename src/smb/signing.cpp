@@ -19,15 +19,9 @@ static smb_signature smb_signing_md5(const secret &mac_key, std::span<const uint
     DEBUG(10, "smb_signing_md5: sequence number %u\n", seqnum);
     std::array<uint8_t, 8> number{};
     put_le32(number.data(), seqnum);
-    MD5Context ctx;
-    MD5Init(ctx);
-    MD5Update(ctx, mac_key.bytes());
-    MD5Update(ctx, packet.subspan(4, SIGNATURE - 4));
-    MD5Update(ctx, number);
-    MD5Update(ctx, packet.subspan(BEHIND));
-    MD5Update(ctx, rest);
     std::array<uint8_t, 16> digest;
-    MD5Final(digest, ctx);
+    md5(digest,
+        {mac_key.bytes(), packet.subspan(4, SIGNATURE - 4), number, packet.subspan(BEHIND), rest});
     smb_signature signature;
     std::copy_n(digest.begin(), signature.size(), signature.begin());
     return signature;
