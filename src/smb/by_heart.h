@@ -1,9 +1,9 @@
 #pragma once
 // Tests of single operations. Each has a connection of its own to a server that answers by heart:
 //
-//     expect_operations({{"getatr a", "smb 08 - 0461000000", "0
-//     210000ca9a3b7011010000000000000000000000 -",
-//                         "ok 33 70000 1000000000"}});
+//     expect_operations({
+//         {"ctemp a", "smb 0e 0000ffffffff 0461000000", "0 0500 746d703100", "ok 5 tmp1"},
+//     });
 #include "smb/fake_client.h"
 #include "smb/operations.h"
 #include "text/str_list.h"

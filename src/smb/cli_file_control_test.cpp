@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(FileControl, RequestsAndReplies) {
+TEST(FileControl, EachOperationIsOneRequest) {
     expect_operations({
         {"ftruncate 5 4294967296", "trans2 8 050004010000 0000000001000000", "0 - -", "ok"},
         {"nt_delete_on_close 5 1", "trans2 8 050002010000 01", "0 - -", "ok"},
@@ -36,7 +36,7 @@ TEST(FileControl, RequestsAndReplies) {
     });
 }
 
-TEST(FileControl, ListsOfAttributes) {
+TEST(FileControl, DamagedListsOfAttributesAreRefused) {
     const struct {
         const char *data;
         int count; // -1: damaged
@@ -61,7 +61,7 @@ TEST(FileControl, ListsOfAttributes) {
     }
 }
 
-TEST(FileControl, ChangesInADirectory) {
+TEST(FileControl, ChangesStandBehindEachOther) {
     const auto changes = [](const std::string &params) {
         std::vector<notify_change> found;
         const NTSTATUS status = read_notify_changes(unhex(params), found);

@@ -7,7 +7,7 @@ std::string on_path(const std::string &level) {
     return "trans2 5 " + level + "0000000061000000 -"; // "a"
 }
 
-TEST(FileInformation, RequestsAndReplies) {
+TEST(FileInformation, EachQuestionHasItsLevel) {
     const std::string basic = nt_time(1) + nt_time(2) + nt_time(3) + nt_time(4);
     const std::string all = "0 - " + basic + le16(0x20) + le16(0) + le32(0) + le64(9) +
                             le64(0x100000005) + le64(0) + le32(7);
@@ -27,7 +27,7 @@ TEST(FileInformation, RequestsAndReplies) {
     });
 }
 
-TEST(FileInformation, Names) {
+TEST(FileInformation, NamesLieInTheReply) {
     const std::string two = "0 - 040000004100", request = on_path("0801");
     expect_operations({
         {"qpathinfo_alt_name a", request, two + "4200", "ok AB"},
@@ -67,7 +67,7 @@ TEST(FileInformation, ABusyServerIsAskedNineTimes) {
     EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(900));
 }
 
-TEST(FileInformation, Streams) {
+TEST(FileInformation, StreamsStandBehindEachOther) {
     const auto streams = [](const std::string &data) {
         std::vector<stream_struct> found;
         std::string text = read_streams(unhex(data), found) ? "" : "damaged ";

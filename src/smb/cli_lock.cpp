@@ -129,8 +129,10 @@ evhub_req *cli_posix_unlock_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cl
 
 NTSTATUS cli_posix_lock(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length, bool wait,
                         int kind) {
-    if (kind != READ_LOCK && kind != WRITE_LOCK)
+    if (kind != READ_LOCK && kind != WRITE_LOCK) {
+        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return NT_STATUS_INVALID_PARAMETER;
+    }
     return cli_sync_with(cli, cli_posix_lock_send, cli_posix_lock_recv, fnum, offset, length, wait,
                          kind);
 }

@@ -11,7 +11,7 @@ std::string locking(const std::string &words, const std::string &range) {
     return "smb 24 ff0000000500" + words + " 3412" + range;
 }
 
-TEST(Locks, RequestsAndReplies) {
+TEST(Locks, TheRangeStandsBehindTheProcess) {
     const std::string unlock = "00000000000001000000", unlock64 = "10000000000001000000";
     expect_operations({
         {"unlock 5 1 2", locking(unlock, "0100000002000000"), "0 ff000000 -", "ok"},

@@ -4,7 +4,7 @@
 
 namespace {
 
-TEST(Paths, RequestsAndReplies) {
+TEST(Paths, EachOperationIsOneRequest) {
     expect_operations({
         {"mkdir a", "smb 00 - 0461000000", "0 - -", "ok"},
         {"mkdir a", "smb 00 - 0461000000", "0xc0000035 - -",
@@ -23,7 +23,7 @@ TEST(Paths, RequestsAndReplies) {
     });
 }
 
-TEST(Paths, AttributesAndTimes) { // 1000000000 is 2001-09-09 01:46:40, as a date 292b d40d
+TEST(Paths, TimesAreWrittenInThreeWays) { // 1000000000 is 2001-09-09 01:46:40, as a date 292b d40d
     const std::string date = "292bd40d";
     expect_operations({
         {"getatr a", "smb 08 - 0461000000", "0 210000ca9a3b70110100 -", "ok 33 70000 1000000000"},

@@ -200,8 +200,10 @@ NTSTATUS cli_posix_readlink_recv(evhub_req *req, const cli_state *cli, std::stri
 
 NTSTATUS cli_posix_readlink(cli_state *cli, const std::string &name, std::string &target,
                             size_t size) {
-    if (size >= size_t{1} << 31)
+    if (size >= size_t{1} << 31) {
+        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return NT_STATUS_INVALID_PARAMETER;
+    }
     const auto receive = [&](evhub_req *req) {
         return cli_posix_readlink_recv(req, cli, target, size);
     };

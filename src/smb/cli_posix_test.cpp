@@ -7,7 +7,7 @@ namespace {
 
 std::string path(const std::string &level) { return level + "0000000061000000"; } // "a"
 
-TEST(PosixFiles, RequestsAndReplies) {
+TEST(PosixFiles, EachOperationIsOneRequest) {
     // An open is a request for oplocks, flags, permissions, nothing, and the wish for no answer.
     const auto open = [](const std::string &flags, const std::string &permissions) {
         return "trans2 6 " + path("0902") + " 00000000" + flags + permissions + "00000000ffff";
@@ -42,7 +42,7 @@ TEST(PosixFiles, RequestsAndReplies) {
     });
 }
 
-TEST(PosixFiles, WhatALinkPointsTo) {
+TEST(PosixFiles, ALinksTargetIsCutToTheBuffer) {
     const std::string request = "trans2 5 " + path("0102") + " -";
     expect_operations({
         {"posix_readlink a 100", request, "0 - 74006f000000", "ok to"},
@@ -56,7 +56,7 @@ TEST(PosixFiles, WhatALinkPointsTo) {
                       without_unicode());
 }
 
-TEST(PosixFiles, AStatOf96Bytes) {
+TEST(PosixFiles, AStatHas96Bytes) {
     const auto status = [](uint32_t type) {
         return "0 - " + le64(100) + le64(4096) + nt_time(1) + nt_time(2) + nt_time(3) + le64(4) +
                le64(5) + le32(type) + le64(6) + le64(7) + le64(8) + le64(0170644) + le32(9);

@@ -10,7 +10,7 @@ std::string record(uint32_t next, const std::string &sid, uint64_t used, size_t 
            le64(used) + le64(2) + le64(3) + sid;
 }
 
-TEST(Quotas, OfTheFileSystem) {
+TEST(Quotas, TheFileSystemHasLimitsAndFlags) {
     const std::string info = std::string(48, '0') + le64(1024) + le64(~0ull) + le16(2);
     const std::string name = "\\$Extend\\$Quota:$Q:$INDEX_ALLOCATION";
     std::string wide_name;
@@ -31,7 +31,7 @@ TEST(Quotas, OfTheFileSystem) {
     });
 }
 
-TEST(Quotas, OfUsers) {
+TEST(Quotas, UsersAreNamedByTheirSid) {
     const std::string question = "nt 7 05000101"
                                  "140000000000000014000000"
                                  " 000000000c000000" +
@@ -87,7 +87,7 @@ TEST_F(QuotasOfALostServer, AreNoList) {
     EXPECT_TRUE(quotas.empty());
 }
 
-TEST(Quotas, ForPeople) {
+TEST(Quotas, PeopleReadThatThereIsNoLimit) {
     const auto shown = [](const SMB_NTQUOTA_STRUCT &quota, bool verbose, bool numeric) {
         testing::internal::CaptureStdout();
         dump_ntquota(quota, verbose, numeric);

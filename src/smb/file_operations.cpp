@@ -21,6 +21,10 @@ static std::string field(const ea_struct &ea) {
     return fields(ea.flags, ea.name, std::span<const uint8_t>(ea.value));
 }
 static std::string field(const notify_change &change) { return fields(change.action, change.name); }
+static std::string field(const cli_file_info &entry) {
+    return fields(entry.size, entry.mode, entry.mtime.tv_sec, entry.atime.tv_sec,
+                  entry.ctime.tv_sec, entry.name, entry.short_name);
+}
 static std::string field(const disk_attributes &disk) {
     return fields(disk.block_size, disk.total, disk.free);
 }
@@ -73,21 +77,6 @@ static bool get_user_quota(cli_state *cli, uint16_t fnum, const dom_sid &sid,
 static bool dump(cli_state *, const SMB_NTQUOTA_STRUCT &quota, bool verbose, bool numeric) {
     dump_ntquota(quota, verbose, numeric);
     return true;
-}
-
-template <auto LIST> static smb_operation list() { // MASK ATTRIBUTES
-    return row([](cli_state *cli, const arguments &a) {
-        std::string lines;
-        const auto add = [&](const std::string &mount_point, const cli_file_info &entry,
-                             const std::string &mask) {
-            lines +=
-                line(">", mount_point, entry.size, entry.mode, entry.mtime.tv_sec,
-                     entry.atime.tv_sec, entry.ctime.tv_sec, entry.name, entry.short_name, mask) +
-                "\n";
-        };
-        const int count = LIST(cli, a.text(0), uint16_t(a.number(1)), add);
-        return lines + result(count >= 0, count);
-    });
 }
 
 // Those that fill a part of their record.
@@ -196,9 +185,9 @@ operation_table file_operations() {
         {"qfilename", call(cli_qfilename)},
         {"setpathinfo", call(cli_setpathinfo)},
 
-        {"list", list<cli_list>()},
-        {"list_new", list<cli_list_new>()},
-        {"list_old", list<cli_list_old>()},
+        {"list", call(cli_list)},
+        {"list_new", call(cli_list_new)},
+        {"list_old", call(cli_list_old)},
 
         {"query_secdesc", call(query_secdesc)},
         {"set_secdesc", call(set_secdesc)},
