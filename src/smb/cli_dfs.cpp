@@ -71,7 +71,7 @@ static std::string full_path(const cli_state *cli, const std::string &path) {
 bool read_referrals(std::span<const uint8_t> data, std::vector<CLIENT_DFS_REFERRAL> &referrals) {
     constexpr size_t smallest = 18;
     const le_view all{data};
-    size_t at = 8;
+    size_t at = 8, texts = 0;
     for (size_t left = all.u16(2); left > 0; left--) {
         const le_view entry{at < data.size() ? data.subspan(at) : std::span<const uint8_t>()};
         const size_t size = entry.u16(2), path_at = entry.u16(16);
@@ -82,6 +82,9 @@ bool read_referrals(std::span<const uint8_t> data, std::vector<CLIENT_DFS_REFERR
             if (path_at >= entry.size() ||
                 pull_ucs2_base_hmem(nullptr, referral.dfspath, entry.bytes.subspan(path_at),
                                     STRFLAG_TERMINATE | STRFLAG_NOALIGN) == 0)
+                return false;
+            texts += referral.dfspath.size();
+            if (texts > 2 * data.size()) // all of them point to the same
                 return false;
             referrals.push_back(std::move(referral));
         }

@@ -70,6 +70,17 @@ TEST(Dfs, ReferralsAreRead) {
     });
 }
 
+TEST(Dfs, ReferralsDoNotShareOneLongPath) {
+    std::string records;
+    for (size_t left = 5; left > 0; left--)
+        records += "03001200000000000500060000000000" + number(18 * left);
+    std::vector<CLIENT_DFS_REFERRAL> referrals;
+    EXPECT_TRUE(read_referrals(unhex("1000050000000000" + records + wide("\\B\\data")), referrals));
+    EXPECT_EQ(referrals.size(), 5u);
+    EXPECT_FALSE(read_referrals(
+        unhex("1000050000000000" + records + wide("\\B\\" + std::string(1000, 'x'))), referrals));
+}
+
 TEST(Dfs, APathOfAnotherShareStays) {
     expect_operations({{"resolve_path a\\b", "", "", "ok SERVER pub a\\b"}});
     expect_operations(
