@@ -303,10 +303,7 @@ evhub_req *cli_echo_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint1
 NTSTATUS cli_echo_recv(evhub_req *req) { return evhub_req_simple_recv_ntstatus(req); }
 
 NTSTATUS cli_echo(cli_state *cli, uint16_t count, std::span<const uint8_t> data) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_echo_send(ctx, ev, cli, count, data); },
-        cli_echo_recv);
+    return cli_sync_with(cli, cli_echo_send, cli_echo_recv, count, data);
 }
 
 // ---- oplocks
@@ -354,16 +351,8 @@ evhub_req *cli_oplock_ack_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli,
     return cli_smb_send(ctx, ev, cli, std::move(request));
 }
 
-NTSTATUS cli_oplock_ack_recv(evhub_req *req) {
-    smb_view reply;
-    return cli_smb_recv(req, 0, reply);
-}
+NTSTATUS cli_oplock_ack_recv(evhub_req *req) { return cli_smb_status(req); }
 
 NTSTATUS cli_oplock_ack(cli_state *cli, uint16_t fnum, uint8_t level) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_oplock_ack_send(ctx, ev, cli, fnum, level);
-        },
-        cli_oplock_ack_recv);
+    return cli_sync_with(cli, cli_oplock_ack_send, cli_oplock_ack_recv, fnum, level);
 }

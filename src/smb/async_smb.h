@@ -41,12 +41,7 @@ NTSTATUS cli_echo_recv(evhub_req *req);
 NTSTATUS cli_echo(cli_state *cli, uint16_t count, std::span<const uint8_t> data);
 
 // The synchronous form of an operation, on an event context of its own. The request is gone when it
-// returns: take copies.
-//
-//     return cli_sync(
-//         cli, [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_close_send(ctx, ev, cli, fnum);
-//         },
-//         [&](evhub_req *req) { return cli_close_recv(req); });
+// returns: take copies. Both functions are the caller's; most do with cli_sync_with.
 template <class SEND, class RECV>
 NTSTATUS cli_sync(cli_state *cli, const SEND &send, const RECV &recv) {
     NTSTATUS status = NT_STATUS_INVALID_PARAMETER;

@@ -16,11 +16,6 @@
 
 // ---- the connection
 
-static void hang_up(cli_state *cli) {
-    cli->fd.reset();
-    cli->incoming = {}; // half an answer, maybe
-}
-
 // Tries both ports, the session's a little later. direct_port wins when both answer.
 static NTSTATUS cli_open_port_race(cli_state *cli, const sockaddr_storage &address) {
     const hmem_frame frame;
@@ -74,7 +69,7 @@ static NTSTATUS open_connection(cli_state *cli, const sockaddr_storage &address)
 }
 
 NTSTATUS cli_connect(cli_state *cli, const std::string &host, sockaddr_storage *address) {
-    hang_up(cli); // on a server that refused the session
+    cli_hang_up(cli); // on a server that refused the session
     cli->dest_host = host.empty() ? "*SMBSERVER" : host.substr(0, 255);
     int name_type = NBT_NAME_SERVER;
     if (const size_t mark = cli->dest_host.find('#'); mark != std::string::npos) {
@@ -86,7 +81,7 @@ NTSTATUS cli_connect(cli_state *cli, const std::string &host, sockaddr_storage *
     if (address && !sockaddr_bytes(*address).empty() && !is_zero_addr(*address))
         addresses = {*address};
     else if (resolve_name_list(cli->dest_host, name_type, addresses) != NT_STATUS_OK)
-        return NT_STATUS_BAD_NETWORK_NAME;
+        addresses.clear();
 
     NTSTATUS status = NT_STATUS_BAD_NETWORK_NAME;
     for (const sockaddr_storage &one : addresses) {
@@ -98,6 +93,7 @@ NTSTATUS cli_connect(cli_state *cli, const std::string &host, sockaddr_storage *
               address ? print_sockaddr(one).c_str() : cli->dest_host.c_str(),
               strerror(map_errno_from_nt_status(status)));
     }
+    cli_set_error(cli, status);
     if (status != NT_STATUS_OK)
         return status;
     if (address)
@@ -135,7 +131,7 @@ static bool request_session(cli_state *cli, int retargets) {
         in_addr ip;
         memcpy(&ip, to.data(), 4);
         cli->dest_addr = in_addr_to_sockaddr_storage(ip);
-        hang_up(cli);
+        cli_hang_up(cli);
         int fd = -1;
         const NTSTATUS status = open_socket_out(cli->dest_addr, get_be16(&to[4]), 30000, fd);
         if (status != NT_STATUS_OK) {
@@ -303,9 +299,7 @@ NTSTATUS cli_negprot_recv(evhub_req *req) {
 }
 
 NTSTATUS cli_negprot(cli_state *cli) {
-    return cli_sync(
-        cli, [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_negprot_send(ctx, ev, cli); },
-        cli_negprot_recv);
+    return cli_sync_with(cli, cli_negprot_send, cli_negprot_recv);
 }
 
 // ---- all of it

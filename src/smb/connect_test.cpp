@@ -131,6 +131,7 @@ TEST_F(Connecting, TheOtherPortWantsASession) {
     cli->port = 0;
     cli->session_port = nobody.port();
     EXPECT_EQ(cli_connect(cli, "BOX", &local), NT_STATUS_CONNECTION_REFUSED);
+    EXPECT_EQ(cli_errstr(cli), "NT_STATUS_CONNECTION_REFUSED");
 }
 
 TEST_F(Connecting, AServerThatRefusesItsNameIsAskedUnderOthers) {

@@ -31,20 +31,19 @@ NTSTATUS get_enc_ctx_num(std::span<const uint8_t> packet, uint16_t &context_numb
     return NT_STATUS_OK;
 }
 
-NTSTATUS cli_encrypt_message(cli_state *cli, DATA_BLOB &packet) {
-    if (packet[0] != 0 || !cli_encryption_on(cli))
+NTSTATUS common_encrypt_buffer(const smb_enc_context *context, DATA_BLOB &packet) {
+    if (!common_encryption_on(context))
         return NT_STATUS_OK;
     if (packet.size() <= header)
         return NT_STATUS_BUFFER_TOO_SMALL;
     DATA_BLOB out(packet.size() + sealed_at - header);
     const auto length = uint32_t(out.size() - 4);
-    smb_set_enclen(out.data(), length, cli->trans_enc->enc_ctx_num);
+    smb_set_enclen(out.data(), length, context->enc_ctx_num);
     out[1] = uint8_t(length >> 16); // large writes need more than the usual 17 bits
     const auto sealed = std::span(out).subspan(sealed_at);
     std::ranges::copy(std::span(packet).subspan(header), sealed.begin());
     ntlmssp_signature signature;
-    const NTSTATUS status =
-        ntlmssp_seal_packet(*cli->trans_enc->ntlmssp_state, sealed, sealed, signature);
+    const NTSTATUS status = ntlmssp_seal_packet(*context->ntlmssp_state, sealed, sealed, signature);
     if (status == NT_STATUS_OK) {
         std::ranges::copy(signature, &out[header]);
         packet.swap(out);
@@ -53,25 +52,43 @@ NTSTATUS cli_encrypt_message(cli_state *cli, DATA_BLOB &packet) {
     return status;
 }
 
-NTSTATUS cli_decrypt_message(cli_state *cli, DATA_BLOB &packet) {
-    if (packet[0] != 0 || !cli_encryption_on(cli))
+NTSTATUS common_decrypt_buffer(const smb_enc_context *context, DATA_BLOB &packet) {
+    if (!common_encryption_on(context))
         return NT_STATUS_OK;
-    uint16_t context_number;
-    NTSTATUS status = get_enc_ctx_num(packet, context_number);
-    if (status != NT_STATUS_OK)
-        return status;
-    if (context_number != cli->trans_enc->enc_ctx_num)
-        return NT_STATUS_INVALID_HANDLE;
     if (packet.size() < sealed_at)
         return NT_STATUS_BUFFER_TOO_SMALL;
     DATA_BLOB clear(packet.begin() + sealed_at - header, packet.end());
     const auto sealed = std::span(clear).subspan(header);
-    status = ntlmssp_unseal_packet(*cli->trans_enc->ntlmssp_state, sealed, sealed,
-                                   std::span(packet).subspan(header, sealed_at - header));
+    const NTSTATUS status =
+        ntlmssp_unseal_packet(*context->ntlmssp_state, sealed, sealed,
+                              std::span(packet).subspan(header, sealed_at - header));
     if (status != NT_STATUS_OK)
         return status;
     smb_setlen(clear.data(), uint32_t(clear.size() - 4));
     packet = std::move(clear);
+    return status;
+}
+
+NTSTATUS cli_encrypt_message(cli_state *cli, DATA_BLOB &packet) {
+    return packet[0] == 0 ? common_encrypt_buffer(cli->trans_enc, packet) : NT_STATUS_OK;
+}
+
+NTSTATUS cli_decrypt_message(cli_state *cli, DATA_BLOB &packet) {
+    if (packet[0] != 0 || !cli_encryption_on(cli))
+        return NT_STATUS_OK;
+    uint16_t number;
+    NTSTATUS status = get_enc_ctx_num(packet, number);
+    if (status != NT_STATUS_OK) {
+        DEBUG(10, "get_enc_ctx_num returned %s\n", nt_errstr(status).c_str());
+        return status;
+    }
+    if (const uint16_t expected = cli->trans_enc->enc_ctx_num; number != expected) {
+        DEBUG(10, "wrong enc_ctx %d, expected %d\n", number, expected);
+        return NT_STATUS_INVALID_HANDLE;
+    }
+    status = common_decrypt_buffer(cli->trans_enc, packet);
+    if (status != NT_STATUS_OK)
+        DEBUG(10, "common_decrypt_buffer returned %s\n", nt_errstr(status).c_str());
     return status;
 }
 
@@ -126,6 +143,8 @@ NTSTATUS cli_raw_ntlm_smb_encryption_start(cli_state *cli, const std::string &us
     return status;
 }
 
+NTSTATUS cli_gss_smb_encryption_start(cli_state *) { return NT_STATUS_NOT_SUPPORTED; }
+
 NTSTATUS cli_force_encryption(cli_state *cli, const std::string &user, const secret *password,
                               const std::string &domain) {
     if (!(cli->capabilities & CAP_UNIX))
@@ -139,8 +158,8 @@ NTSTATUS cli_force_encryption(cli_state *cli, const std::string &user, const sec
     }
     if (!(extensions.capabilities_low & CIFS_UNIX_TRANSPORT_ENCRYPTION_CAP))
         return NT_STATUS_UNSUPPORTED_COMPRESSION;
-    if (cli->use_kerberos) // only NTLMSSP can
-        return NT_STATUS_NOT_SUPPORTED;
+    if (cli->use_kerberos)
+        return cli_gss_smb_encryption_start(cli);
     return cli_raw_ntlm_smb_encryption_start(cli, user, password, domain);
 }
 

@@ -17,12 +17,16 @@ NTSTATUS cli_cm_force_encryption(cli_state *cli, const std::string &user, const 
                                  const std::string &domain, const std::string &share); // and tells
 NTSTATUS cli_raw_ntlm_smb_encryption_start(cli_state *cli, const std::string &user,
                                            const secret *password, const std::string &domain);
+NTSTATUS cli_gss_smb_encryption_start(cli_state *cli); // with Kerberos: not supported
 void cli_free_encryption_context(cli_state *cli);
 
 bool common_encryption_on(const smb_enc_context *context);
 bool cli_encryption_on(const cli_state *cli);
-// In place. Messages of the session layer, keepalives for example, stay as they are; any other
-// packet in clear is refused while encryption is on. After a failure the packet is as it was.
+// In place; nothing happens while it is off. After a failure the packet is as it was.
+NTSTATUS common_encrypt_buffer(const smb_enc_context *context, DATA_BLOB &packet);
+NTSTATUS common_decrypt_buffer(const smb_enc_context *context, DATA_BLOB &packet);
+// The same for a connection. Messages of the session layer, keepalives for example, stay as they
+// are; any other packet in clear is refused while encryption is on.
 NTSTATUS cli_encrypt_message(cli_state *cli, DATA_BLOB &packet);
 NTSTATUS cli_decrypt_message(cli_state *cli, DATA_BLOB &packet);
 // NT_STATUS_NOT_FOUND: the packet is in clear.

@@ -29,10 +29,8 @@ NTSTATUS cli_ntcreate_recv(evhub_req *req, uint16_t &fnum) {
 }
 
 NTSTATUS cli_ntcreate(cli_state *cli, const ntcreate_args &args, uint16_t &fnum) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_ntcreate_send(ctx, ev, cli, args); },
-        [&](evhub_req *req) { return cli_ntcreate_recv(req, fnum); });
+    return cli_sync_with(
+        cli, cli_ntcreate_send, [&](evhub_req *req) { return cli_ntcreate_recv(req, fnum); }, args);
 }
 
 // ---- open
@@ -77,12 +75,9 @@ NTSTATUS cli_open_recv(evhub_req *req, uint16_t &fnum, size_t member) {
 }
 
 NTSTATUS cli_open(cli_state *cli, const std::string &name, int flags, int deny, uint16_t &fnum) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_open_send(ctx, ev, cli, name, flags, deny);
-        },
-        [&](evhub_req *req) { return cli_open_recv(req, fnum); });
+    return cli_sync_with(
+        cli, cli_open_send, [&](evhub_req *req) { return cli_open_recv(req, fnum); }, name, flags,
+        deny);
 }
 
 // ---- close
@@ -103,7 +98,6 @@ NTSTATUS cli_close_recv(evhub_req *req, size_t member) {
 }
 
 NTSTATUS cli_close(cli_state *cli, uint16_t fnum) {
-    return cli_sync(
-        cli, [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_close_send(ctx, ev, cli, fnum); },
-        [&](evhub_req *req) { return cli_close_recv(req); });
+    return cli_sync_with(
+        cli, cli_close_send, [&](evhub_req *req) { return cli_close_recv(req); }, fnum);
 }

@@ -38,12 +38,9 @@ NTSTATUS cli_unix_extensions_version_recv(evhub_req *req, unix_extensions &found
 }
 
 NTSTATUS cli_unix_extensions_version(cli_state *cli, unix_extensions &found) {
-    const NTSTATUS status = cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_unix_extensions_version_send(ctx, ev, cli);
-        },
-        [&](evhub_req *req) { return cli_unix_extensions_version_recv(req, found); });
+    const NTSTATUS status =
+        cli_sync_with(cli, cli_unix_extensions_version_send,
+                      [&](evhub_req *req) { return cli_unix_extensions_version_recv(req, found); });
     if (status == NT_STATUS_OK)
         cli->posix_capabilities = found.capabilities_low;
     return status;

@@ -52,7 +52,8 @@ bool attempt_netbios_session_request(cli_state *&cli, const std::string &source,
     const nmb_name called = is_ipaddress(dest) ? any : make_nmb_name(dest, NBT_NAME_SERVER);
     if (cli_session_request(cli, calling, called))
         return true;
-    if (!nmb_name_equal(called, any)) {
+    const bool again = !nmb_name_equal(called, any);
+    if (again) {
         cli_shutdown(cli);
         cli = cli_initialise();
         if (!cli)
@@ -63,8 +64,8 @@ bool attempt_netbios_session_request(cli_state *&cli, const std::string &source,
     }
     DEBUG(0,
           "attempt_netbios_session_request: %s rejected the session for name *SMBSERVER with error "
-          "%s.\n",
-          dest.c_str(), cli_errstr(cli).c_str());
+          "%s%s\n",
+          dest.c_str(), cli_errstr(cli).c_str(), again ? "" : ".");
     return false;
 }
 

@@ -213,12 +213,9 @@ NTSTATUS cli_pull_recv(evhub_req *req, uint64_t &received) {
 
 NTSTATUS cli_pull(cli_state *cli, uint16_t fnum, uint64_t start, uint64_t size, size_t window,
                   const cli_sink &sink, uint64_t &received) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_pull_send(ctx, ev, cli, fnum, start, size, window, sink);
-        },
-        [&](evhub_req *req) { return cli_pull_recv(req, received); });
+    return cli_sync_with(
+        cli, cli_pull_send, [&](evhub_req *req) { return cli_pull_recv(req, received); }, fnum,
+        start, size, window, sink);
 }
 
 ssize_t cli_read(cli_state *cli, uint16_t fnum, std::span<uint8_t> buffer, uint64_t offset) {
@@ -297,12 +294,7 @@ NTSTATUS cli_push_recv(evhub_req *req) { return evhub_req_simple_recv_ntstatus(r
 
 NTSTATUS cli_push(cli_state *cli, uint16_t fnum, uint16_t mode, uint64_t start, size_t window,
                   const cli_source &source) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_push_send(ctx, ev, cli, fnum, mode, start, window, source);
-        },
-        cli_push_recv);
+    return cli_sync_with(cli, cli_push_send, cli_push_recv, fnum, mode, start, window, source);
 }
 
 // ---- writing by calls that block

@@ -216,12 +216,8 @@ NTSTATUS cli_session_setup_guest_recv(evhub_req *req, size_t member) {
 }
 
 static NTSTATUS cli_session_setup_anon(cli_state *cli) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_session_setup_guest_send(ctx, ev, cli);
-        },
-        [](evhub_req *req) { return cli_session_setup_guest_recv(req); });
+    return cli_sync_with(cli, cli_session_setup_guest_send,
+                         [](evhub_req *req) { return cli_session_setup_guest_recv(req); });
 }
 
 // ---- extended security
@@ -477,12 +473,9 @@ NTSTATUS cli_tcon_andx_recv(evhub_req *req, size_t member) {
 
 NTSTATUS cli_tcon_andx(cli_state *cli, const std::string &share, const std::string &service_type,
                        const secret *password, bool is_response) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) {
-            return cli_tcon_andx_send(ctx, ev, cli, share, service_type, password, is_response);
-        },
-        [](evhub_req *req) { return cli_tcon_andx_recv(req); });
+    return cli_sync_with(
+        cli, cli_tcon_andx_send, [](evhub_req *req) { return cli_tcon_andx_recv(req); }, share,
+        service_type, password, is_response);
 }
 
 NTSTATUS cli_raw_tcon(cli_state *cli, const std::string &share, const secret &password,

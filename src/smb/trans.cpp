@@ -293,10 +293,8 @@ NTSTATUS cli_trans_recv(evhub_req *req, trans_reply &reply) {
 }
 
 NTSTATUS cli_trans(cli_state *cli, const trans_request &request, trans_reply &reply) {
-    return cli_sync(
-        cli,
-        [&](HMEM_CTX *ctx, evhub_context *ev) { return cli_trans_send(ctx, ev, cli, request); },
-        [&](evhub_req *req) { return cli_trans_recv(req, reply); });
+    return cli_sync_with(
+        cli, cli_trans_send, [&](evhub_req *req) { return cli_trans_recv(req, reply); }, request);
 }
 
 // ---- by calls that block

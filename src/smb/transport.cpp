@@ -112,10 +112,15 @@ NTSTATUS smb_open_packet(cli_state *cli, DATA_BLOB &packet) {
 
 // ---- round trips
 
-static bool hang_up(cli_state *cli, cli_rw_error error) {
+void cli_hang_up(cli_state *cli, cli_rw_error reason) {
     cli->fd.reset();
-    cli->incoming = {}; // another socket begins with a new packet
-    cli->rw_error = error;
+    cli->incoming = {};
+    cli->seqnum_list.clear();
+    cli->rw_error = reason;
+}
+
+static bool fail(cli_state *cli, cli_rw_error reason) {
+    cli_hang_up(cli, reason);
     return false;
 }
 
@@ -140,7 +145,7 @@ static bool write_packet(cli_state *cli, const smb_packet &packet) {
           cli->fd.get(), strerror(errno));
     DEBUG(0, "Error writing %d bytes to client. %d (%s)\n", int(size), int(written),
           strerror(errno));
-    return hang_up(cli, CLI_RW_WRITE_ERROR);
+    return fail(cli, CLI_RW_WRITE_ERROR);
 }
 
 bool cli_send_smb(cli_state *cli, smb_request request) {
@@ -156,7 +161,7 @@ bool cli_send_smb(cli_state *cli, smb_request request) {
     const NTSTATUS status = smb_make_packet(cli, chain, mid, packet);
     if (status != NT_STATUS_OK) {
         DEBUG(0, "Error in encrypting client message. Error %s\n", nt_errstr(status).c_str());
-        return hang_up(cli, CLI_RW_WRITE_ERROR);
+        return fail(cli, CLI_RW_WRITE_ERROR);
     }
     cli->seqnum_list[mid].seqnum = packet.seqnum;
     cli->sent_command = request.command;
@@ -199,7 +204,7 @@ static bool read_packet(cli_state *cli, DATA_BLOB &packet) {
 
 static bool stopped_responding(cli_state *cli) {
     DEBUG(0, "Receiving SMB: Server stopped responding\n");
-    return hang_up(cli, cli->rw_error);
+    return fail(cli, cli->rw_error);
 }
 
 // The next packet that is no keepalive, in clear.
@@ -235,7 +240,7 @@ static bool accept_reply(cli_state *cli, DATA_BLOB packet, uint32_t seqnum) {
     if (!cli_check_sign_mac(cli, packet, seqnum + 1)) {
         if (!is_reflected_signature(cli, view)) {
             DEBUG(0, "SMB Signature verification failed on incoming packet!\n");
-            return hang_up(cli, CLI_RW_BAD_SIG);
+            return fail(cli, CLI_RW_BAD_SIG);
         }
         cli->rw_error = CLI_RW_BAD_SIG;
     }
@@ -309,7 +314,7 @@ bool cli_send_keepalive(cli_state *cli) {
     if (send_keepalive(cli->fd.get()))
         return true;
     DEBUG(0, "Error sending keepalive packet to client.\n");
-    return hang_up(cli, CLI_RW_WRITE_ERROR);
+    return fail(cli, CLI_RW_WRITE_ERROR);
 }
 
 bool cli_receive_smb_data(cli_state *cli, std::span<uint8_t> buffer) {
@@ -337,22 +342,14 @@ static bool is_transport_failure(const cli_state *cli) {
 }
 
 static NTSTATUS cli_rw_error_status(cli_rw_error error) {
-    switch (error) {
-    case CLI_RW_TIMEOUT:
-        return NT_STATUS_IO_TIMEOUT;
-    case CLI_RW_EOF:
-        return NT_STATUS_END_OF_FILE;
-    case CLI_RW_READ_ERROR:
-        return NT_STATUS_INVALID_NETWORK_RESPONSE;
-    case CLI_RW_WRITE_ERROR:
-        return NT_STATUS_UNEXPECTED_NETWORK_ERROR;
-    case CLI_RW_BAD_SIG:
-        return NT_STATUS_INVALID_PARAMETER;
-    case CLI_RW_NO_MEMORY:
-        return NT_STATUS_NO_MEMORY;
-    default:
-        return NT_STATUS_UNSUCCESSFUL;
-    }
+    constexpr NTSTATUS statuses[] = {NT_STATUS_UNSUCCESSFUL,
+                                     NT_STATUS_IO_TIMEOUT,
+                                     NT_STATUS_END_OF_FILE,
+                                     NT_STATUS_INVALID_NETWORK_RESPONSE,
+                                     NT_STATUS_UNEXPECTED_NETWORK_ERROR,
+                                     NT_STATUS_INVALID_PARAMETER,
+                                     NT_STATUS_NO_MEMORY};
+    return error < std::size(statuses) ? statuses[error] : NT_STATUS_UNSUCCESSFUL;
 }
 
 bool cli_is_error(const cli_state *cli) {

@@ -18,6 +18,9 @@ void cli_reset_error(cli_state *cli);
 // For callers of a step that failed, whether it left an error or not: never success.
 NTSTATUS cli_failure(const cli_state *cli, NTSTATUS step = NT_STATUS_UNSUCCESSFUL);
 
+// Closes the socket. What had come of a packet goes with it, as does what was awaited.
+void cli_hang_up(cli_state *cli, cli_rw_error reason = CLI_RW_OK);
+
 // All of them refuse to run while requests are under way on an event loop.
 bool cli_send_smb(cli_state *cli, smb_request request);
 bool cli_receive_smb(cli_state *cli);               // true for an error of the server, too
