@@ -16,7 +16,8 @@
 // --smb tells what comes instead of the answer to an SMB command: a status, "close" or "silent".
 // --samr does so for the account manager, which stands behind the pipe "samr": "none" (no such
 // pipe), "nak" (the bind is refused), "status=N" (the change is refused), "fault=N", "signature"
-// (one bit of the answer is wrong), "empty" (an answer without a result), "close" or "silent".
+// (one bit of the answer is wrong), "empty" (an answer without a result), "lost=N" (the change is
+// made, but the pipe gives this status), "close" or "silent".
 // Given several times, each is for one opening of the pipe, the last for all that follow.
 //
 // --answers has a line for each request after the tree connect, as fake_smb::script tells; what
@@ -68,7 +69,9 @@ static void spoil(rpc_peer &peer, const std::string &what) {
         });
     if (name == "empty")
         peer.on<no_result>(ndr_table_samr, [](no_result &) {});
-    peer.tamper = [name](DATA_BLOB &packet) {
+    peer.tamper = [=](DATA_BLOB &packet) {
+        if (name == "lost" && packet[2] == response)
+            throw fake_trans_reply{.status = value};
         if (name == "signature" && packet[2] == response)
             packet.back() ^= 1;
         if (name == "nak" && packet[2] == bind_ack)

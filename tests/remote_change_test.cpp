@@ -80,6 +80,8 @@ const change changes[] = {
     {alice + "--samr none --rap 86", true, refused + "RAP86: The specified password is invalid.\n"},
     {alice + "--samr none --smb 0x25=close", true,
      refused + "Call returned zero bytes (EOF).\n" + perhaps},
+    {alice + "--samr none --smb 0x25=0", true,
+     refused + "NT_STATUS_INVALID_NETWORK_RESPONSE.\n" + perhaps},
 
     // What the server says to the change.
     {alice + "--samr status=0xC000006C", true, refused + "Password restriction.\n"},
@@ -95,6 +97,10 @@ const change changes[] = {
     {alice + "--samr close", true, refused + "Pipe broken.\n" + perhaps},
     {alice + "--samr empty", true, refused + "Buffer too small.\n" + perhaps},
     {alice + "--samr signature", true, refused + "NT_STATUS_INVALID_NETWORK_RESPONSE.\n" + perhaps,
+     true},
+    {alice + "--samr lost=0xC0000022 --samr well", true,
+     "machine 127.0.0.1 rejected the (anonymous) password change: Error was : Wrong Password.\n" +
+         perhaps,
      true},
 };
 

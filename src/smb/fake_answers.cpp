@@ -522,8 +522,12 @@ fake_trans_reply connection::perform(uint8_t command, const fake_trans &trans) {
         const auto pipe = files.find(trans.setup.size() > 1 ? trans.setup[1] : 0);
         if (pipe == files.end() || !pipe->second.pipe)
             return {.status = uint32_t(NT_STATUS_INVALID_HANDLE)};
-        if (DATA_BLOB message = pipe->second.pipe(trans.data); !message.empty())
-            pipe->second.messages.push_back(std::move(message));
+        try {
+            if (DATA_BLOB message = pipe->second.pipe(trans.data); !message.empty())
+                pipe->second.messages.push_back(std::move(message));
+        } catch (const fake_trans_reply &instead) {
+            return instead;
+        }
         fake_trans_reply reply;
         reply.status = read_pipe(pipe->second, trans.max_data, reply.data);
         return reply;

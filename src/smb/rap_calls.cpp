@@ -46,9 +46,13 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
               user.c_str());
         return false;
     }
-    if (!reply.params.empty())
-        cli->rap_error_code = rap_status(reply);
-    return cli->rap_error_code == RAP_SUCCESS;
+    const int status = rap_status(reply);
+    if (status == RAP_NO_STATUS) { // the server has not said that it has the new password
+        cli_set_error(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
+        return false;
+    }
+    cli->rap_error_code = status;
+    return status == RAP_SUCCESS;
 }
 
 int cli_RNetShareEnum(cli_state *cli, const rap_listing &share) {

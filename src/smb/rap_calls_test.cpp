@@ -48,7 +48,7 @@ TEST_F(RapCalls, ThePasswordIsChangedAndProvedWithTheOldOne) {
 }
 
 TEST_F(RapCalls, APasswordChangeHasThePublishedBytes) {
-    server.on_trans(SMBtrans, 214, [](const fake_trans &) { return fake_trans_reply{}; });
+    answer(214, "00000000", "");
     {
         fake_client client(server);
         ASSERT_EQ(client.log_on(), NT_STATUS_OK);
@@ -66,6 +66,20 @@ TEST_F(RapCalls, APasswordChangeHasThePublishedBytes) {
     ASSERT_NE(params, bytes.npos);
     EXPECT_EQ(bytes.substr(params + 40 + 2 * 504), "fa764cd54a77c8ead5b347f8"
                                                    "6a9e1c7d4971d35495b2b0825861fa7f");
+}
+
+TEST_F(RapCalls, APasswordIsOnlyChangedWhenTheServerSaysSo) {
+    for (const std::string silence : {"", "00"}) {
+        fake_smb taciturn;
+        taciturn.on_trans(SMBtrans, 214, [silence](const fake_trans &) {
+            return fake_trans_reply{.params = unhex(silence)};
+        });
+        fake_client client(taciturn);
+        ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+        EXPECT_FALSE(
+            cli_oem_change_password(client.cli, "box", secret("NewPass2"), secret("OldPass1")));
+        EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_INVALID_NETWORK_RESPONSE");
+    }
 }
 
 TEST_F(RapCalls, APasswordThatTheDosCharsetLacksIsNotSent) {

@@ -52,9 +52,6 @@ bool is_denied(NTSTATUS status) {
     return status == NT_STATUS_ACCESS_DENIED || status == NT_STATUS_UNSUCCESSFUL;
 }
 
-// The request went out, and no answer came that could be read.
-constexpr const char *perhaps_changed = "The password may have been changed all the same.\n";
-
 } // namespace
 
 NTSTATUS remote_password_change(const std::string &machine, const std::string &user,
@@ -123,16 +120,29 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
         return status;
     }
 
+    // One of the requests below went out, and no answer came that could be read. What the server
+    // says to a later one does not tell what became of it.
+    bool perhaps_changed = false;
+    const auto not_changed = [&](const std::string &text) {
+        error = text;
+        if (perhaps_changed)
+            error += "The password may have been changed all the same.\n";
+    };
+    const auto change = [&](rpc_pipe_client *pipe) {
+        const NTSTATUS result = rpccli_samr_chgpasswd_user2(pipe, user, new_password, old_password);
+        perhaps_changed |= !pipe->answered;
+        return result;
+    };
     const auto change_by_older_protocol = [&] {
         const bool connected = cli_state_is_connected(cli);
         if (cli_oem_change_password(cli, user, new_password, old_password))
             return NT_STATUS_OK;
-        const NTSTATUS failure = NT_STATUS_UNSUCCESSFUL;
-        error = format_string("machine %s rejected the password change: Error was : %s.\n", host,
-                              reason(cli, failure).c_str());
-        if (connected && !cli_state_is_connected(cli))
-            error += perhaps_changed;
-        return cli_failure(cli, failure);
+        const NTSTATUS failure = cli_failure(cli);
+        perhaps_changed |= connected && (!cli_state_is_connected(cli) ||
+                                         failure == NT_STATUS_INVALID_NETWORK_RESPONSE);
+        not_changed(format_string("machine %s rejected the password change: Error was : %s.\n",
+                                  host, reason(cli, failure).c_str()));
+        return failure;
     };
 
     rpc_pipe_client *pipe;
@@ -148,14 +158,12 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
                               host, nt_errstr(status).c_str());
         return cli_failure(cli, status);
     }
-    status = rpccli_samr_chgpasswd_user2(pipe, user, new_password, old_password);
+    status = change(pipe);
     if (status == NT_STATUS_OK)
         return status;
     if (!is_denied(status)) {
-        error = format_string("machine %s rejected the password change: Error was : %s.\n", host,
-                              get_friendly_nt_error_msg(status).c_str());
-        if (!pipe->answered)
-            error += perhaps_changed;
+        not_changed(format_string("machine %s rejected the password change: Error was : %s.\n",
+                                  host, get_friendly_nt_error_msg(status).c_str()));
         return status;
     }
 
@@ -166,21 +174,19 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
         return status;
     status = cli_rpc_pipe_open_noauth(cli, ndr_table_samr.syntax_id, pipe);
     if (status == NT_STATUS_OK)
-        status = rpccli_samr_chgpasswd_user2(pipe, user, new_password, old_password);
+        status = change(pipe);
     if (status == NT_STATUS_OK)
         return status;
     if (!is_denied(status)) {
-        error =
+        not_changed(
             format_string("machine %s rejected the (anonymous) password change: Error was : %s.\n",
-                          host, get_friendly_nt_error_msg(status).c_str());
-        if (pipe && !pipe->answered)
-            error += perhaps_changed;
+                          host, get_friendly_nt_error_msg(status).c_str()));
         return status;
     }
     if (lp_client_lanman_auth())
         return change_by_older_protocol();
-    error = format_string("SAMR connection to machine %s failed. Error was %s, but LANMAN password "
-                          "changed are disabled\n",
-                          host, nt_errstr(status).c_str());
+    not_changed(format_string("SAMR connection to machine %s failed. Error was %s, but LANMAN "
+                              "password changed are disabled\n",
+                              host, nt_errstr(status).c_str()));
     return NT_STATUS_UNSUCCESSFUL;
 }
