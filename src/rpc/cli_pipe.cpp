@@ -22,6 +22,13 @@ static uint32_t next_call_id() {
 
 static std::span<uint8_t> written(prs_buffer &ps) { return ps.buffer.first(ps.offset); }
 
+struct packet_reader : prs_buffer { // of bytes that stay where they are
+    explicit packet_reader(std::span<uint8_t> packet) {
+        unmarshalling = UNMARSHALL;
+        prs_give_memory(*this, packet);
+    }
+};
+
 // The header stands at the front but tells the length of all: it is written last.
 static bool write_header(prs_buffer &ps, uint8_t type, uint8_t flags, uint32_t call_id,
                          size_t auth_length, size_t to_come = 0) {
@@ -50,9 +57,7 @@ struct rpc_answer {
 
 static NTSTATUS parse_rpc_header(const rpc_pipe_client *client, std::span<uint8_t> packet,
                                  RPC_HDR &hdr) {
-    prs_buffer ps;
-    ps.unmarshalling = UNMARSHALL;
-    prs_give_memory(ps, packet);
+    packet_reader ps(packet);
     if (!smb_io_rpc_hdr("rpc_hdr   ", hdr, ps, 0)) {
         LOG(0, "get_current_pdu: Failed to unmarshall RPC_HDR.\n");
         return NT_STATUS_BUFFER_TOO_SMALL;
@@ -132,9 +137,7 @@ static NTSTATUS cli_pipe_validate_current_pdu(rpc_pipe_client *client, RPC_HDR &
             packet.size(), hdr.frag_len);
         return NT_STATUS_INVALID_PARAMETER;
     }
-    prs_buffer ps;
-    ps.unmarshalling = UNMARSHALL;
-    prs_give_memory(ps, packet);
+    packet_reader ps(packet);
     prs_set_endian_data(ps, hdr.pack_type[0] == 0);
     ps.offset = RPC_HEADER_LEN;
     RPC_HDR_RESP response;
@@ -334,9 +337,7 @@ static bool write_auth3(prs_buffer &ps, uint32_t call_id, const rpc_pipe_client 
 // The server's part of the logon, at the end of its first packet.
 static NTSTATUS server_token(std::span<uint8_t> answer, std::span<const uint8_t> &token) {
     RPC_HDR hdr;
-    prs_buffer ps;
-    ps.unmarshalling = UNMARSHALL;
-    prs_give_memory(ps, answer);
+    packet_reader ps(answer);
     if (!smb_io_rpc_hdr("hdr", hdr, ps, 0))
         return NT_STATUS_BUFFER_TOO_SMALL;
     if (hdr.auth_len == 0 || hdr.frag_len > answer.size() ||
@@ -350,9 +351,7 @@ static NTSTATUS server_token(std::span<uint8_t> answer, std::span<const uint8_t>
 static NTSTATUS take_bind_ack(rpc_pipe_client *client, std::span<uint8_t> answer) {
     RPC_HDR hdr;
     RPC_HDR_BA ack;
-    prs_buffer ps;
-    ps.unmarshalling = UNMARSHALL;
-    prs_give_memory(ps, answer);
+    packet_reader ps(answer);
     if (!smb_io_rpc_hdr("hdr", hdr, ps, 0)) {
         LOG(0, "rpc_pipe_bind: failed to unmarshall RPC_HDR.\n");
         return NT_STATUS_BUFFER_TOO_SMALL;
@@ -500,7 +499,8 @@ static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_call_
                                     uint16_t opnum, void *call) {
     constexpr size_t smallest_fragment = RPC_HEADER_LEN + 8 + 56; // headers, the largest verifier
     if (table->syntax_id != client->abstract_syntax || opnum >= table->num_calls ||
-        !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment)
+        !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment ||
+        client->max_recv_frag < RPC_HEADER_LEN)
         co_return NT_STATUS_INVALID_PARAMETER;
     const ndr_interface_call *operation = &table->calls[opnum];
     log_call(operation, NDR_IN | NDR_SET_VALUES, call);

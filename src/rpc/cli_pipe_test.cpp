@@ -106,10 +106,15 @@ TEST_F(CliPipe, RequestsAreCutToWhatTheServerTakes) {
             EXPECT_EQ(get_le32(&pipe->sent[i][16]), c.arguments);
         }
     }
-    client->max_xmit_frag = 79;
-    pipe->sent.clear();
-    EXPECT_EQ(call(1), NT_STATUS_INVALID_PARAMETER);
-    EXPECT_TRUE(pipe->sent.empty());
+    // Limits that leave no room: nothing is sent, so there is no answer to miss.
+    for (const auto &[xmit, recv] : {std::pair(79, 4280), {4280, 15}}) {
+        client->max_xmit_frag = uint16_t(xmit);
+        client->max_recv_frag = uint16_t(recv);
+        pipe->sent.clear();
+        EXPECT_EQ(call(1), NT_STATUS_INVALID_PARAMETER);
+        EXPECT_TRUE(pipe->sent.empty());
+        EXPECT_TRUE(client->answered);
+    }
 }
 
 TEST_F(CliPipe, ADamagedAnswerIsNeverTheServersRefusal) {

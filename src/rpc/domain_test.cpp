@@ -285,6 +285,9 @@ TEST_F(Domain, AMachinesCredentialsProtectAnotherPipe) {
         const DATA_BLOB &last = loopback_of(client).sent.back();
         const std::string all(last.begin(), last.end());
         EXPECT_EQ(all.find("\x15\x1c\x23") == all.npos, level == DCERPC_AUTH_LEVEL_PRIVACY);
+        secret key;
+        EXPECT_EQ(cli_get_session_key(client, key), NT_STATUS_OK);
+        EXPECT_TRUE(key == creds.session_key);
 
         no_log quiet;
         size_t bits = 8;

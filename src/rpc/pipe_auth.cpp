@@ -136,6 +136,7 @@ class schannel_auth final : public cli_pipe_auth_data {
                      DATA_BLOB &signature) override;
     NTSTATUS unprotect(std::span<uint8_t> body, std::span<const uint8_t> packet,
                        std::span<const uint8_t> signature) override;
+    const secret &session_key() const override { return state.creds.session_key; }
 
   private:
     const bool seals = auth_level == DCERPC_AUTH_LEVEL_PRIVACY;
