@@ -1,4 +1,5 @@
 // Talks with a domain controller: names, machines, logons, and pipes that machines protect.
+#include "base/test_server.h"
 #include "base/testing.h"
 #include "config/testing.h"
 #include "config/util_names.h"
@@ -8,8 +9,10 @@
 #include "ndr/echo.h"
 #include "ndr/lsarpc.h"
 #include "ndr/netr.h"
+#include "rpc/binding.h"
 #include "rpc/cli_lsarpc.h"
 #include "rpc/cli_netlogon.h"
+#include "rpc/cli_pipe_open.h"
 #include "rpc/loopback.h"
 #include "rpc/test_domain.h"
 
@@ -308,5 +311,55 @@ TEST_F(Domain, AMachinesCredentialsProtectAnotherPipe) {
             EXPECT_TRUE(status == NT_STATUS_INVALID_PARAMETER || bit < data || bit >= end) << bit;
         }
         EXPECT_GT(bits, 8 * 64u);
+    }
+}
+
+// ---- ports
+
+TEST(EndpointMapper, AnInterfaceOpensOnThePortThatTheMapperNames) {
+    const auto serve = [](int fd, uint16_t port, const std::function<void(epm_Map &)> &spoil) {
+        std::map<std::string, test_account> users;
+        test_domain domain(users);
+        domain.tcp_port = port;
+        rpc_peer peer;
+        domain.serve(peer);
+        if (spoil)
+            peer.on<epm_Map>(ndr_table_epmapper, spoil);
+        peer.serve(fd);
+    };
+    const auto tower = [](uint32_t transport, const std::string &endpoint) {
+        epm_twr_t made;
+        EXPECT_EQ(
+            dcerpc_binding_build_tower(
+                {.transport = transport, .host = "10.0.0.1", .endpoint = endpoint}, made.tower),
+            NT_STATUS_OK);
+        return made;
+    };
+    struct {
+        const char *what;
+        std::function<void(epm_Map &)> answer; // none: the usual one
+    } cases[] = {
+        {"a port", {}},
+        {"no tower", [](epm_Map &) {}},
+        {"two", [&](epm_Map &call) { call.out.towers.assign(2, tower(2, "1")); }},
+        {"a null pointer", [](epm_Map &call) { call.out.towers.resize(1); }},
+        {"port 0", [&](epm_Map &call) { call.out.towers = {tower(2, "0")}; }},
+        {"a named pipe", [&](epm_Map &call) { call.out.towers = {tower(1, "\\pipe\\x")}; }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        hmem_frame frame;
+        uint16_t port = 0;
+        test_server server([&](int fd, std::string &) { serve(fd, port, c.answer); }, port);
+        rpc_pipe_client *client;
+        EXPECT_EQ(rpc_pipe_open_tcp(frame, "127.0.0.1", ndr_table_rpcecho.syntax_id, client, port),
+                  c.answer ? NT_STATUS_UNSUCCESSFUL : NT_STATUS_OK);
+        EXPECT_EQ(client == nullptr, bool(c.answer));
+        if (!client)
+            continue;
+        echo_AddOne call{.in = {41}, .out = {}};
+        ASSERT_EQ(rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>()), NT_STATUS_OK);
+        EXPECT_EQ(rpc_call(client, ndr_table_rpcecho, call), NT_STATUS_OK);
+        EXPECT_EQ(call.out.out_data, 42u);
     }
 }
