@@ -2,6 +2,7 @@
 // input chooses the interface, the rest waits in a socket.
 #include "base/random.h"
 #include "crypto/hash16.h"
+#include "crypto/responses.h"
 #include "ndr/echo.h"
 #include "ndr/lsarpc.h"
 #include "rpc/binding.h"
@@ -59,6 +60,8 @@ static void prove_machine(rpc_pipe_client *client) {
     status = rpccli_netlogon_set_trust_password(client, "BOX", hash, secret("secret"), hash, 2);
     netlogon_network_logon logon;
     logon.user = "alice";
+    logon.nt_response = secret(size_t{24});
+    SMBNTencrypt("Word1", logon.challenge, bytes_out<24>(logon.nt_response.data(), 24));
     netr_SamInfo3 info;
     if (status == NT_STATUS_OK)
         status = rpccli_netlogon_sam_network_logon(client, logon, info);

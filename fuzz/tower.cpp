@@ -15,10 +15,10 @@ std::vector<std::string> seeds() {
                                  "srv[ep,Sign,foo,print,validate]"};
     for (uint32_t transport = 1; transport <= 13; transport++) {
         epm_tower tower;
-        assert(dcerpc_binding_build_tower(
-                   {.transport = transport, .object = ndr_table_samr.syntax_id, .endpoint = "135"},
-                   tower) == NT_STATUS_OK);
-        all.push_back(written(tower));
+        const dcerpc_binding binding{
+            .transport = transport, .object = ndr_table_samr.syntax_id, .endpoint = "135"};
+        if (dcerpc_binding_build_tower(binding, tower) == NT_STATUS_OK) // some have no endpoint
+            all.push_back(written(tower));
     }
     return all;
 }
