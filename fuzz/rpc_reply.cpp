@@ -1,13 +1,9 @@
 // What a server answers to a client that binds and changes a password over DCE/RPC. The first byte
 // of an input chooses how the client logs on, the rest waits in a socket.
 #include "base/random.h"
-#include "fuzz.h"
 #include "ndr/rpc_hdr.h"
 #include "rpc/cli_samr.h"
-#include "rpc/loopback.h"
-#include "rpc/transport_sock.h"
-
-#include <sys/socket.h>
+#include "rpc_recorded.h"
 
 static const secret old_password("Password"), new_password("SecREt01");
 
@@ -69,19 +65,9 @@ void try_input(std::string_view input) {
     if (input.empty())
         return;
     const uint8_t way = uint8_t(input[0]);
-    input.remove_prefix(1);
-    int ends[2];
-    assert(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0);
-    const unique_fd server(ends[1]);
-    const ssize_t sent = send(server.get(), input.data(), input.size(), MSG_DONTWAIT);
-    shutdown(server.get(), SHUT_WR);
-
-    hmem_frame frame;
-    auto *client = hmem_make<rpc_pipe_client>(frame);
-    client->transport = rpc_transport_sock_init(client, unique_fd(ends[0]));
-    client->abstract_syntax = ndr_table_samr.syntax_id;
-    const NTSTATUS status = change(client, way);
+    const recorded_client recorded(ndr_table_samr, input.substr(1));
+    const NTSTATUS status = change(recorded.client, way);
     assert(status != NT_STATUS_OK || way % 4 != 0 ||
-           result_of(input.substr(0, size_t(std::max<ssize_t>(sent, 0)))) == std::string(4, '\0'));
-    assert(status != NT_STATUS_OK || client->answered);
+           result_of(recorded.said) == std::string(4, '\0'));
+    assert(status != NT_STATUS_OK || recorded.client->answered);
 }
