@@ -266,7 +266,7 @@ int cli_list_old(cli_state *cli, const std::string &mask, uint16_t attributes,
             break;
         received += entries.size();
         if (received > MOST) {
-            DEBUG(0, "cli_list_old: failed to expand dirlist\n");
+            DEBUG(0, "cli_list_old: failed to expand dirlist");
             sound = false;
             break;
         }
