@@ -10,7 +10,7 @@
 #include "config/loadparm_load.h"
 #include "config/username.h"
 #include "config/util_names.h"
-#include "dbwrap/dbwrap_util.h"
+#include "dbwrap/dbwrap.h"
 #include "registry/lanconf_init.h"
 #include "text/display.h"
 #include "text/util_str.h"
