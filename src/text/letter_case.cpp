@@ -7,8 +7,8 @@
 #include "text/util_str.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
-#include <filesystem>
 #include <unistd.h>
 
 namespace {
@@ -26,9 +26,10 @@ unsigned valid_generation; // of the charsets for which it was made
 
 // The programs of a build have their tables beside them, installed ones those of the installation.
 std::string table_directory() {
-    std::error_code error;
-    const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
-    const std::string own = program.parent_path() / "share";
+    char program[PATH_MAX];
+    const ssize_t length = readlink("/proc/self/exe", program, sizeof(program));
+    const std::string_view name(program, size_t(std::max<ssize_t>(length, 0)));
+    const std::string own = std::string(name.substr(0, name.rfind('/') + 1)) + "share";
     return access((own + "/upcase.dat").c_str(), R_OK) == 0 ? own : CREDTABLE_CODEPAGEDIR;
 }
 
