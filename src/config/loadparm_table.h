@@ -35,9 +35,9 @@ enum : uint16_t {
 };
 
 // The value of a parameter before the configuration is read, as its type takes it.
-struct parm_start {
-    int number = 0;        // also a truth value or a character
-    const char *text = ""; // also a list
+union parm_start {
+    int number;       // also a truth value or a character
+    const char *text; // also a list
     constexpr parm_start(int number) : number(number) {}
     constexpr parm_start(const char *text) : text(text) {}
 };

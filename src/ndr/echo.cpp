@@ -1,6 +1,6 @@
 #include "ndr/echo.h"
 
-const ndr_interface_table ndr_table_rpcecho =
+constinit const ndr_interface_table ndr_table_rpcecho =
     ndr_interface<echo_AddOne, echo_EchoData, echo_SinkData, echo_SourceData, echo_TestCall,
                   echo_TestCall2, echo_TestSleep, echo_TestEnum, echo_TestSurrounding,
                   echo_TestDoublePointer>(

@@ -26,6 +26,6 @@ epm_rhs_kind epm_rhs_kind_of(uint8_t protocol) {
 
 NDR_BODY(epm_tower)
 
-const ndr_interface_table ndr_table_epmapper = ndr_interface<epm_Map>(
+constinit const ndr_interface_table ndr_table_epmapper = ndr_interface<epm_Map>(
     "epmapper", "e1af8308-5d1f-11c9-91a4-08002b14a0fa", 3,
     {"ncacn_np:[\\pipe\\epmapper]", "ncacn_ip_tcp:[135]", "ncalrpc:[EPMAPPER]"});

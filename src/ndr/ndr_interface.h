@@ -3,10 +3,16 @@
 // calls.
 #include "ndr/ndr_describe.h"
 
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+#include <span>
+
 // Which halves of a call are meant; the last shows computed members as a push would write them.
 enum : int { NDR_IN = 1, NDR_OUT = 2, NDR_SET_VALUES = 4 };
 
 struct ndr_interface_call { // the functions take a record of the call; none when not declared
+    uint32_t opnum = 0;
     const char *name = nullptr;
     size_t struct_size = 0;
     ndr_error_code (*push)(ndr_push &ndr, int halves, const void *call) = nullptr;
@@ -14,13 +20,39 @@ struct ndr_interface_call { // the functions take a record of the call; none whe
     void (*print)(ndr_print &ndr, const char *name, int halves, const void *call) = nullptr;
 };
 
+// By operation number. Only the declared ones take room, and the compiler lays them out: every
+// start of a program would pay for work here.
+struct ndr_interface_calls {
+    std::span<const ndr_interface_call> declared;
+
+    const ndr_interface_call &operator[](size_t opnum) const {
+        static constexpr ndr_interface_call none;
+        for (const ndr_interface_call &call : declared)
+            if (call.opnum == opnum)
+                return call;
+        return none;
+    }
+};
+
+class ndr_interface_names { // at most four
+  public:
+    constexpr ndr_interface_names(std::initializer_list<const char *> names) {
+        std::copy(names.begin(), names.end(), names_.begin());
+    }
+    const char *const *begin() const { return names_.data(); }
+    const char *const *end() const { return std::find(names_.begin(), names_.end(), nullptr); }
+
+  private:
+    std::array<const char *, 4> names_{};
+};
+
 struct ndr_interface_table {
     const char *name;
     ndr_syntax_id syntax_id;
     const char *helpstring; // may be null
     uint32_t num_calls;
-    std::vector<ndr_interface_call> calls; // by operation number
-    std::vector<const char *> endpoints, authservices;
+    ndr_interface_calls calls;
+    ndr_interface_names endpoints, authservices;
 };
 
 // Every parameter is complete before the next begins.
@@ -89,29 +121,34 @@ struct ndr_uuid_text { // a malformed one does not compile
 inline constexpr ndr_syntax_id ndr_transfer_syntax{
     ndr_uuid_text("8a885d04-1ceb-11c9-9fe8-08002b104860").uuid, 2};
 
+template <class T>
+inline constexpr ndr_interface_call ndr_declared_call{
+    T::opnum,
+    T::ndr_name,
+    sizeof(T),
+    [](ndr_push &n, int halves, const void *call) {
+        return ndr_push_call(n, halves, *static_cast<const T *>(call));
+    },
+    [](ndr_pull &n, int halves, void *call) {
+        return ndr_pull_call(n, halves, *static_cast<T *>(call));
+    },
+    [](ndr_print &n, const char *label, int halves, const void *call) {
+        ndr_print_call(n, label, halves, *static_cast<const T *>(call));
+    }};
+
 template <class... Calls>
-ndr_interface_table ndr_interface(const char *name, ndr_uuid_text uuid, uint32_t version,
-                                  std::vector<const char *> endpoints,
-                                  const char *helpstring = nullptr) {
-    std::vector<ndr_interface_call> calls(std::max({0, Calls::opnum + 1 ...}));
-    [[maybe_unused]] auto declare = [&]<class T>(const T *) {
-        calls[T::opnum] = {T::ndr_name, sizeof(T),
-                           [](ndr_push &n, int halves, const void *call) {
-                               return ndr_push_call(n, halves, *static_cast<const T *>(call));
-                           },
-                           [](ndr_pull &n, int halves, void *call) {
-                               return ndr_pull_call(n, halves, *static_cast<T *>(call));
-                           },
-                           [](ndr_print &n, const char *label, int halves, const void *call) {
-                               ndr_print_call(n, label, halves, *static_cast<const T *>(call));
-                           }};
-    };
-    (declare(static_cast<const Calls *>(nullptr)), ...);
+inline constexpr std::array<ndr_interface_call, sizeof...(Calls)> ndr_declared_calls{
+    ndr_declared_call<Calls>...};
+
+template <class... Calls>
+constexpr ndr_interface_table ndr_interface(const char *name, ndr_uuid_text uuid, uint32_t version,
+                                            ndr_interface_names endpoints,
+                                            const char *helpstring = nullptr) {
     return {name,
             {uuid.uuid, version},
             helpstring,
-            uint32_t(calls.size()),
-            std::move(calls),
-            std::move(endpoints),
+            uint32_t(std::max({0, Calls::opnum + 1 ...})),
+            {ndr_declared_calls<Calls...>},
+            endpoints,
             {"host"}};
 }

@@ -1,6 +1,6 @@
 #include "ndr/samr.h"
 
-const ndr_interface_table ndr_table_samr =
+constinit const ndr_interface_table ndr_table_samr =
     ndr_interface<samr_ChangePasswordUser, samr_ChangePasswordUser2, samr_ChangePasswordUser3,
                   samr_Connect2, samr_Connect4, samr_Connect5>(
         "samr", "12345778-1234-abcd-ef00-0123456789ac", 1,

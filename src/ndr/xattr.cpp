@@ -6,7 +6,7 @@ NDR_XATTR_RECORDS(NDR_BODY)
 NDR_BODY_UNION(xattr_DosInfo)
 NDR_BODY_UNION(xattr_NTACL_Info)
 
-const ndr_interface_table ndr_table_xattr = ndr_interface<xattr_parse_DOSATTRIB>(
+constinit const ndr_interface_table ndr_table_xattr = ndr_interface<xattr_parse_DOSATTRIB>(
     "xattr", "12345778-1234-abcd-0001-000000020000", 0, {"ncacn_np:[\\pipe\\xattr]"});
 
 void ndr_print_xattr_parse_DOSATTRIB(ndr_print &ndr, const char *name, int halves,

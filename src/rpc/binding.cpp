@@ -7,13 +7,18 @@
 #include "text/util_str.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 struct transport_row {
     const char *name;
     uint32_t number;
-    std::vector<uint8_t> protocols; // of the floors above the two syntaxes
+    std::array<uint8_t, 3> floors; // above the two syntaxes; some have only two
+    std::span<const uint8_t> protocols() const {
+        return std::span(floors).first(floors[2] ? 3 : 2);
+    }
 };
-static const transport_row rpc_transports[] = {
+static constexpr transport_row rpc_transports[] = {
     {"ncacn_np", 1, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_SMB, EPM_PROTOCOL_NETBIOS}},
     {"ncacn_ip_tcp", 2, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_TCP, EPM_PROTOCOL_IP}},
     {"ncacn_http", 11, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_HTTP, EPM_PROTOCOL_IP}},
@@ -51,7 +56,7 @@ const char *derpc_transport_string_by_transport(uint32_t transport) {
 }
 
 std::optional<uint32_t> dcerpc_transport_by_endpoint_protocol(uint8_t protocol) {
-    const auto *row = find_row(rpc_transports, [&](auto &r) { return r.protocols[1] == protocol; });
+    const auto *row = find_row(rpc_transports, [&](auto &r) { return r.floors[1] == protocol; });
     return row ? std::optional(row->number) : std::nullopt;
 }
 
@@ -64,7 +69,8 @@ std::optional<uint32_t> dcerpc_transport_by_tower(const epm_tower &tower) {
     if (protocols.size() < syntax_floors)
         return std::nullopt;
     protocols.erase(protocols.begin(), protocols.begin() + syntax_floors);
-    const auto *row = find_row(rpc_transports, [&](auto &r) { return r.protocols == protocols; });
+    const auto *row = find_row(
+        rpc_transports, [&](auto &r) { return std::ranges::equal(r.protocols(), protocols); });
     return row ? std::optional(row->number) : std::nullopt;
 }
 
@@ -269,7 +275,7 @@ NTSTATUS dcerpc_binding_build_tower(const dcerpc_binding &binding, epm_tower &to
         floor.lhs = {EPM_PROTOCOL_UUID, floor_syntax_blob(syntax)};
         floor.rhs.unknown = {0, 0};
     }
-    for (const uint8_t protocol : row->protocols)
+    for (const uint8_t protocol : row->protocols())
         tower.floors.emplace_back().lhs.protocol = protocol;
 
     NTSTATUS status = NT_STATUS_OK;

@@ -8,12 +8,12 @@
 #include "ndr/samr.h"
 
 // Interfaces of which no call is declared.
-static ndr_interface_table bare(const char *name, ndr_uuid_text uuid, uint32_t version,
-                                std::vector<const char *> endpoints) {
-    return ndr_interface<>(name, uuid, version, std::move(endpoints));
+static constexpr ndr_interface_table bare(const char *name, ndr_uuid_text uuid, uint32_t version,
+                                          ndr_interface_names endpoints) {
+    return ndr_interface<>(name, uuid, version, endpoints);
 }
 
-const ndr_interface_table
+constinit const ndr_interface_table
     ndr_table_dssetup =
         bare("dssetup", "3919286a-b10c-11d0-9ba8-00c04fd92ef5", 0, {"ncacn_np:[\\pipe\\lsarpc]"}),
     ndr_table_srvsvc =
