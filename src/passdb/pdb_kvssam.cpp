@@ -48,7 +48,7 @@ struct kvssam_methods final : pdb_methods {
     bool update_samacct_only(samu *user, const secret &packed, int mode);
     bool update_ridrec_only(samu *user, int mode);
     bool replace_rid_record(samu *user, uint32_t old_rid);
-    uint32_t stored_rid(const std::string &name);
+    uint32_t stored_rid(const samu *user);
     bool next_entry(const std::vector<uint32_t> &rids, size_t &next, uint32_t acct_ctrl,
                     pdb_search_entry &entry);
 };
@@ -108,6 +108,7 @@ NTSTATUS kvssam_methods::read_account(samu *user, const std::string &name) {
         return NT_STATUS_NO_MEMORY;
     }
     user->stored = std::move(packed);
+    user->stored_rid = pdb_get_user_rid(user);
     return NT_STATUS_OK;
 }
 
@@ -164,7 +165,10 @@ bool kvssam_methods::replace_rid_record(samu *user, uint32_t old_rid) {
 }
 
 // The RID under which an account stands in the file; 0 after a failure.
-uint32_t kvssam_methods::stored_rid(const std::string &name) {
+uint32_t kvssam_methods::stored_rid(const samu *user) {
+    if (!user->stored.empty()) // the record is still the one that was read
+        return user->stored_rid;
+    const std::string &name = user->username;
     hmem_frame frame;
     samu *stored = samu_new(frame);
     if (!NT_STATUS_IS_OK(getsampwnam(stored, name))) {
@@ -207,7 +211,7 @@ NTSTATUS kvssam_methods::update(samu *user, int mode) {
     }
     if (mode == KVS_MODIFY && was_changed(user))
         return NT_STATUS_RETRY;
-    const uint32_t old_rid = mode == KVS_MODIFY ? stored_rid(user->username) : rid;
+    const uint32_t old_rid = mode == KVS_MODIFY ? stored_rid(user) : rid;
     if (old_rid == 0 || !update_samacct_only(user, packed, mode))
         return NT_STATUS_UNSUCCESSFUL;
     if (old_rid != rid) {
@@ -224,6 +228,7 @@ NTSTATUS kvssam_methods::update(samu *user, int mode) {
         return NT_STATUS_UNSUCCESSFUL;
     }
     user->stored = packed;
+    user->stored_rid = rid;
     return NT_STATUS_OK;
 }
 

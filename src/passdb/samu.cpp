@@ -318,6 +318,7 @@ bool pdb_copy_sam_account(samu *dst, samu *src) {
         return false;
     dst->methods = src->methods;
     dst->stored = src->stored;
+    dst->stored_rid = src->stored_rid;
     dst->unix_pw = src->unix_pw;
     return !src->group_sid || pdb_set_group_sid(dst, *src->group_sid, SAMU_VALUE_SET);
 }

@@ -114,6 +114,7 @@ struct samu {
     // The record as the backend keeps it; empty for one that was not read. Where another process
     // has changed it meanwhile, an update must not write that change away.
     secret stored;
+    uint32_t stored_rid = 0; // its RID there, for backends that store one
 
     const pdb_methods *backend_private_methods = nullptr;
     std::shared_ptr<void> backend_private_data;
