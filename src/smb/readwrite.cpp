@@ -195,6 +195,8 @@ static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, cli_pull_state 
         if (status != NT_STATUS_OK)
             co_return status;
         state.pushed += data.size();
+        if (data.size() < chunk) // the end of the file
+            size = requested;
         reads.pop_front();
     }
 }

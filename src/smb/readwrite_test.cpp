@@ -117,6 +117,19 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("abcd"), 0), -1);
 }
 
+TEST(Pull, EndsWithTheFileHoweverMuchWasAskedFor) {
+    fake_smb server({.users = {{"games", {"OldPass1"}}}, .files = {{"f", {1, 2, 3}}}});
+    fake_client client(server);
+    ASSERT_EQ(client.log_on("games", "OldPass1", "DATA"), NT_STATUS_OK);
+    uint16_t fnum = 0;
+    ASSERT_EQ(cli_open(client.cli, "\\f", 0, DENY_NONE, fnum), NT_STATUS_OK);
+    uint64_t received = 0;
+    const auto sink = [](std::span<const uint8_t>) { return NT_STATUS_OK; };
+    EXPECT_EQ(cli_pull(client.cli, fnum, 0, uint64_t{1} << 60, 1 << 20, sink, received),
+              NT_STATUS_OK);
+    EXPECT_EQ(received, 3u);
+}
+
 DATA_BLOB numbers(size_t size) { // no two blocks are alike
     DATA_BLOB data(size);
     for (size_t i = 0; i < size; i++)

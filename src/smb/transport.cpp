@@ -3,6 +3,7 @@
 #include "base/debug.h"
 #include "base/nterr.h"
 #include "base/smberr.h"
+#include "evhub/async_sock.h"
 #include "evhub/select.h"
 #include "evhub/smb_stream.h"
 #include "evhub/util_sock.h"
@@ -131,21 +132,54 @@ static bool may_block(cli_state *cli) {
     return false;
 }
 
-static bool write_packet(cli_state *cli, const smb_packet &packet) {
-    const iovec parts[] = {{const_cast<uint8_t *>(packet.head.data()), packet.head.size()},
-                           {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
-    const size_t size = packet.head.size() + packet.data.size();
-    DEBUG(6, "write_socket(%d,%d)\n", cli->fd.get(), int(size));
-    const ssize_t written = write_data_iov(cli->fd.get(), parts);
-    DEBUG(6, "write_socket(%d,%d) wrote %d\n", cli->fd.get(), int(size), int(written));
+static void start_time(cli_state *cli) {
     cli->reply_until = steady_clock::now() + std::chrono::milliseconds(cli->timeout);
-    if (written == ssize_t(size))
+}
+
+// Waits until something can be read or written, or the time is over.
+static bool wait_for(cli_state *cli, uint16_t event) {
+    const auto left = std::chrono::duration_cast<std::chrono::microseconds>(cli->reply_until -
+                                                                            steady_clock::now());
+    const timeval timeout = timeval_set(left.count() / 1000000, left.count() % 1000000);
+    evhub_fdset set;
+    set.add(cli->fd.get(), event);
+    const int ready = left.count() > 0 ? sys_select_intr(set, &timeout) : 0;
+    if (ready <= 0)
+        cli->rw_error = ready == 0 ? CLI_RW_TIMEOUT : CLI_RW_READ_ERROR;
+    return ready > 0;
+}
+
+static bool write_parts(cli_state *cli, std::span<iovec> parts) {
+    while (!parts.empty()) {
+        const ssize_t written = write_vector(cli->fd.get(), parts, MSG_DONTWAIT);
+        if (written > 0) {
+            iov_advance(parts, size_t(written));
+        } else if (written == -1 && (errno == EAGAIN || errno == EINTR)) {
+            if (!wait_for(cli, EVHUB_FD_WRITE))
+                return false;
+        } else {
+            cli->rw_error = CLI_RW_WRITE_ERROR;
+            return false;
+        }
+    }
+    return true;
+}
+
+static bool write_packet(cli_state *cli, const smb_packet &packet) {
+    iovec parts[] = {{const_cast<uint8_t *>(packet.head.data()), packet.head.size()},
+                     {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
+    const int size = int(packet.head.size() + packet.data.size());
+    DEBUG(6, "write_socket(%d,%d)\n", cli->fd.get(), size);
+    start_time(cli);
+    const bool whole = write_parts(cli, parts);
+    DEBUG(6, "write_socket(%d,%d) wrote %d\n", cli->fd.get(), size, whole ? size : -1);
+    start_time(cli); // anew for the reply
+    if (whole)
         return true;
-    DEBUG(0, "write_socket: Error writing %d bytes to socket %d: ERRNO = %s\n", int(size),
-          cli->fd.get(), strerror(errno));
-    DEBUG(0, "Error writing %d bytes to client. %d (%s)\n", int(size), int(written),
+    DEBUG(0, "write_socket: Error writing %d bytes to socket %d: ERRNO = %s\n", size, cli->fd.get(),
           strerror(errno));
-    return fail(cli, CLI_RW_WRITE_ERROR);
+    DEBUG(0, "Error writing %d bytes to client. %d (%s)\n", size, -1, strerror(errno));
+    return fail(cli, cli->rw_error);
 }
 
 bool cli_send_smb(cli_state *cli, smb_request request) {
@@ -172,19 +206,6 @@ bool cli_send_smb(cli_state *cli, smb_request request) {
     return true;
 }
 
-// Waits until something can be read, or the time of the reply is over.
-static bool wait_for_reply(cli_state *cli) {
-    const auto left = std::chrono::duration_cast<std::chrono::microseconds>(cli->reply_until -
-                                                                            steady_clock::now());
-    const timeval timeout = timeval_set(left.count() / 1000000, left.count() % 1000000);
-    evhub_fdset set;
-    set.add(cli->fd.get(), EVHUB_FD_READ);
-    const int ready = left.count() > 0 ? sys_select_intr(set, &timeout) : 0;
-    if (ready <= 0)
-        cli->rw_error = ready == 0 ? CLI_RW_TIMEOUT : CLI_RW_READ_ERROR;
-    return ready > 0;
-}
-
 static bool read_packet(cli_state *cli, DATA_BLOB &packet) {
     cli->rw_error = CLI_RW_OK;
     for (;;) {
@@ -197,7 +218,7 @@ static bool read_packet(cli_state *cli, DATA_BLOB &packet) {
             cli->rw_error = error == EPIPE ? CLI_RW_EOF : CLI_RW_READ_ERROR;
             return false;
         }
-        if (!wait_for_reply(cli))
+        if (!wait_for(cli, EVHUB_FD_READ))
             return false;
     }
 }
@@ -268,7 +289,7 @@ static bool receive_reply(cli_state *cli) {
                 cli->seqnum_list.erase(entry);
             return accept_reply(cli, std::move(packet), number.seqnum);
         } // else it comes late, for a request that was given up
-        if (!wait_for_reply(cli))
+        if (!wait_for(cli, EVHUB_FD_READ))
             return stopped_responding(cli);
     }
 }
@@ -328,7 +349,7 @@ bool cli_receive_smb_data(cli_state *cli, std::span<uint8_t> buffer) {
         } else if (got == 0 || (errno != EAGAIN && errno != EINTR)) {
             cli->rw_error = got == 0 ? CLI_RW_EOF : CLI_RW_READ_ERROR;
             return false;
-        } else if (!wait_for_reply(cli)) {
+        } else if (!wait_for(cli, EVHUB_FD_READ)) {
             return false;
         }
     }

@@ -90,6 +90,12 @@ TEST_F(GivenUpInTime, AServerThatSendsOnlyPartsAndKeepalives) {
     EXPECT_FALSE(cli_state_is_connected(cli));
 }
 
+TEST_F(GivenUpInTime, AServerThatReadsNothing) {
+    const DATA_BLOB much(4 << 20);
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho, .data = much}));
+    EXPECT_EQ(cli_failure(cli), NT_STATUS_IO_TIMEOUT);
+}
+
 TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
     EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
