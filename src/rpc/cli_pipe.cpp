@@ -120,8 +120,7 @@ static NTSTATUS verify_response(const rpc_pipe_client *client, const RPC_HDR &hd
             auth.auth_level == DCERPC_AUTH_LEVEL_PRIVACY ? "failed to unseal"
                                                          : "check signing failed on",
             peer.c_str(), nt_errstr(status).c_str());
-        return NT_STATUS_INVALID_NETWORK_RESPONSE; // its own code would read as the server's
-                                                   // refusal
+        return NT_STATUS_INVALID_NETWORK_RESPONSE; // `status` would read as the server's refusal
     }
     padding = verifier[offsetof(RPC_HDR_AUTH, auth_pad_len)];
     return padding > body.size() ? NT_STATUS_BUFFER_TOO_SMALL : NT_STATUS_OK;

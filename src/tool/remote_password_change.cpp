@@ -43,7 +43,7 @@ struct logon_name {
 };
 
 // What the connection has to say about a step that failed.
-std::string reason(const cli_state *cli, NTSTATUS step) {
+std::string reason(const cli_state *cli, NTSTATUS step = NT_STATUS_UNSUCCESSFUL) {
     const std::string text = cli_errstr(cli);
     return text == nt_errstr(NT_STATUS_OK) ? nt_errstr(cli_failure(cli, step)) : text;
 }
@@ -78,10 +78,9 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
     }
     if (!cli_session_request(cli, make_nmb_name(global_myname(), NBT_NAME_CLIENT),
                              make_nmb_name(machine, NBT_NAME_SERVER))) {
-        status = NT_STATUS_UNSUCCESSFUL;
         error = format_string("machine %s rejected the session setup. Error was : %s.\n", host,
-                              reason(cli, status).c_str());
-        return cli_failure(cli, status);
+                              reason(cli).c_str());
+        return cli_failure(cli);
     }
     cli->protocol = PROTOCOL_NT1;
     status = cli_negprot(cli);
@@ -141,7 +140,7 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
         perhaps_changed |= connected && (!cli_state_is_connected(cli) ||
                                          failure == NT_STATUS_INVALID_NETWORK_RESPONSE);
         not_changed(format_string("machine %s rejected the password change: Error was : %s.\n",
-                                  host, reason(cli, failure).c_str()));
+                                  host, reason(cli).c_str()));
         return failure;
     };
 
