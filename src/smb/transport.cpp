@@ -240,6 +240,7 @@ static bool receive_packet(cli_state *cli, DATA_BLOB &packet) {
         return true;
     }
     cli->rw_error = CLI_RW_READ_ERROR;
+    errno = EBADMSG; // cli_errstr tells it
     if (cli_encryption_on(cli)) {
         DEBUG(0, "SMB decryption failed on incoming packet! Error %s\n", nt_errstr(status).c_str());
         cli->rw_error = CLI_RW_BAD_DECRYPT;

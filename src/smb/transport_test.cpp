@@ -137,6 +137,15 @@ TEST_F(Transport, FailuresNeverReadAsSuccess) {
     EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
 }
 
+TEST_F(Transport, ADamagedPacketIsCalledSo) {
+    DATA_BLOB other = packet({1, SMBecho});
+    other[4]++;
+    say(other);
+    errno = 0;
+    EXPECT_FALSE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_errstr(cli), "Read error: Bad message");
+}
+
 TEST_F(Transport, AnOldReasonIsNotTakenForTheNext) {
     cli->rw_error = CLI_RW_BAD_SIG; // of a refused logon, after which the connection goes on
     server.reset();
