@@ -19,10 +19,6 @@ static DATA_BLOB utf16(std::string_view text) {
     return out;
 }
 
-static void append(DATA_BLOB &out, std::span<const uint8_t> bytes) {
-    out.insert(out.end(), bytes.begin(), bytes.end());
-}
-
 bool ntv2_owf_gen(bytes_in<16> nt_hash, std::string_view user, std::string_view domain,
                   bool upper_case_domain, bytes_out<16> kr) {
     DATA_BLOB user_bytes = utf16(strupper_hmem(user));
@@ -77,9 +73,9 @@ DATA_BLOB NTLMv2_generate_names_blob(std::string_view hostname, std::string_view
     DATA_BLOB blob;
     auto add_pair = [&](uint8_t type, std::string_view value) {
         DATA_BLOB bytes = utf16(value);
-        append(blob,
-               std::array<uint8_t, 4>{type, 0, uint8_t(bytes.size()), uint8_t(bytes.size() >> 8)});
-        append(blob, bytes);
+        data_blob_append(blob, std::array<uint8_t, 4>{type, 0, uint8_t(bytes.size()),
+                                                      uint8_t(bytes.size() >> 8)});
+        data_blob_append(blob, bytes);
     };
     add_pair(MsvAvNbDomainName, domain);
     add_pair(MsvAvNbComputerName, hostname);
@@ -99,7 +95,7 @@ static DATA_BLOB client_blob(std::span<const uint8_t> names_blob) {
     put_le64(&head[8], unix_timespec_to_nt_time(convert_timeval_to_timespec(timeval_current())));
     std::ranges::copy(client_challenge(), &head[16]);
     DATA_BLOB blob(head.begin(), head.end());
-    append(blob, names_blob);
+    data_blob_append(blob, names_blob);
     return blob;
 }
 
@@ -117,7 +113,7 @@ bool SMBNTLMv2encrypt_hash(std::string_view user, std::string_view domain, bytes
         std::array<uint8_t, 16> proof;
         SMBOWFencrypt_ntv2(kr.out(), server_challenge, client_data, proof);
         response.assign(proof.begin(), proof.end());
-        append(response, client_data);
+        data_blob_append(response, client_data);
         if (session_key) {
             hash16 key;
             SMBsesskeygen_ntv2(kr.out(), proof, key.out());
