@@ -121,12 +121,21 @@ TEST_F(Ntlmssp, WithoutNtlm2TheKeyFollowsFromOneOfTheHashes) {
 }
 
 TEST_F(Ntlmssp, KeysAreAsStrongAsTheFlagsSay) {
-    for (const auto &[key, flags, sealed, signature] :
-         {std::tuple("eb93429a8bd952f8b89c55b87f475edc",
-                     NTLMSSP_NEGOTIATE_NTLM2 | NTLMSSP_NEGOTIATE_56,
-                     "a02372f6530273f3aa1eb90190ce5200c99d", "01000000ff2aeb52f681793a00000000"),
-          {"55555555555555555555555555555555", 0u, "56fe04d861f9319af0d7238a2e3b4d457fb8",
-           "0100000045c844e509dcd1df2e459d36"}}) {
+    const struct {
+        uint32_t flags;
+        const char *key, *sealed, *signature;
+    } cases[] = {
+        {NTLMSSP_NEGOTIATE_NTLM2 | NTLMSSP_NEGOTIATE_56, "eb93429a8bd952f8b89c55b87f475edc",
+         "a02372f6530273f3aa1eb90190ce5200c99d", "01000000ff2aeb52f681793a00000000"},
+        {NTLMSSP_NEGOTIATE_NTLM2, "eb93429a8bd952f8b89c55b87f475edc",
+         "97e63ef167edb3e3e5bd1a1914ddcda68a3f", "01000000ff2aeb52f681793a00000000"},
+        {0, "55555555555555555555555555555555", "56fe04d861f9319af0d7238a2e3b4d457fb8",
+         "0100000045c844e509dcd1df2e459d36"},
+        {NTLMSSP_NEGOTIATE_LM_KEY | NTLMSSP_NEGOTIATE_56, "55555555555555555555555555555555",
+         "1ea99fa44e987c38cce9cff08d9b862d6da7", "01000000a2278ee8843d6b69eb493907"},
+        {NTLMSSP_NEGOTIATE_LM_KEY, "55555555555555555555555555555555",
+         "9b759ed758bce8e85e0b7ffebc1f1261e8c1", "01000000237c2c62d810db677125d908"}};
+    for (const auto &[flags, key, sealed, signature] : cases) {
         NTLMSSP_STATE state;
         state.session_key = secret{std::span<const uint8_t>(unhex(key))};
         state.neg_flags = flags | NTLMSSP_NEGOTIATE_SEAL;
@@ -134,8 +143,8 @@ TEST_F(Ntlmssp, KeysAreAsStrongAsTheFlagsSay) {
         DATA_BLOB pdu = plaintext;
         ntlmssp_signature made;
         ASSERT_EQ(ntlmssp_seal_packet(state, pdu, pdu, made), NT_STATUS_OK);
-        EXPECT_EQ(hex(pdu), sealed);
-        EXPECT_EQ(hex(made), signature);
+        EXPECT_EQ(hex(pdu), sealed) << flags;
+        EXPECT_EQ(hex(made), signature) << flags;
     }
 }
 

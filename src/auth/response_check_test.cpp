@@ -77,7 +77,10 @@ TEST_F(ResponseCheck, WhatIsNotPermittedIsNotAccepted) {
     EXPECT_EQ(check({}, ntlm(nt)), NT_STATUS_WRONG_PASSWORD);
     EXPECT_EQ(check(ntlm(lm), {}), NT_STATUS_WRONG_PASSWORD);
     EXPECT_EQ(check(ntlm(nt), {}), NT_STATUS_WRONG_PASSWORD);
-    EXPECT_EQ(check(lmv2, ntlm(nt)), NT_STATUS_OK);
+    EXPECT_EQ(check(lmv2, {}), NT_STATUS_OK);
+    const secret key = user_key;
+    EXPECT_EQ(check(lmv2, ntlm(nt)), NT_STATUS_OK); // the other response has no part in it
+    EXPECT_EQ(user_key, key);
     EXPECT_EQ(check({}, ntlmv2_response), NT_STATUS_OK);
 
     lanman_auth = true;
