@@ -6,7 +6,6 @@
 
 #include <cerrno>
 
-constexpr uint8_t SMBlockingX = 0x24, SMBecho = 0x2B;
 constexpr uint8_t LOCKING_ANDX_OPLOCK_RELEASE = 2;
 constexpr uint16_t OPLOCK_BREAK_MID = 0xFFFF;
 
@@ -192,7 +191,7 @@ struct cli_smb_state {
 };
 
 static bool gets_no_reply(const smb_request &request) {
-    constexpr uint8_t commands[] = {0x26, 0x33, 0xA1, 0xA4}; // the rest of transactions, NT cancel
+    constexpr uint8_t commands[] = {SMBtranss, SMBtranss2, SMBnttranss, SMBntcancel};
     const le_view words{request.words};
     return std::ranges::count(commands, request.command) != 0 ||
            (request.command == SMBlockingX && words.size() == 16 &&

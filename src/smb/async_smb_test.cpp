@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr uint8_t SMBecho = 0x2B, SMBclose = 0x04, SMBopenX = 0x2D;
-
 class AsyncSmb : public smb_socket_pair {
   protected:
     evhub_req *echo() { return cli_smb_send(frame, ev, cli, {.command = SMBecho}); }

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-constexpr uint8_t SMBlockingX = 0x24, SHARED_LOCK = 0x01, LARGE_FILES = 0x10;
+constexpr uint8_t SHARED_LOCK = 0x01, LARGE_FILES = 0x10;
 
 enum class places { of_32_bits, of_64_bits };
 

@@ -4,7 +4,7 @@
 #include "ndr/ndr_sid.h"
 #include "security/util_sid.h"
 #include "smb/file.h"
-#include "smb/trans.h"
+#include "smb/trans2.h"
 #include "text/display.h"
 
 NTSTATUS cli_get_quota_handle(cli_state *cli, uint16_t &fnum) {
@@ -24,7 +24,6 @@ NTSTATUS cli_get_quota_handle(cli_state *cli, uint16_t &fnum) {
 constexpr uint16_t FS_QUOTA_INFORMATION = 0x3EE;
 
 bool cli_get_fs_quota_info(cli_state *cli, uint16_t, std::optional<SMB_NTQUOTA_STRUCT> &quota) {
-    constexpr uint16_t TRANS2_QFSINFO = 3;
     const smb_writer params = smb_writer().u16(FS_QUOTA_INFORMATION);
     trans_reply reply;
     quota.reset();
@@ -43,7 +42,6 @@ bool cli_get_fs_quota_info(cli_state *cli, uint16_t, std::optional<SMB_NTQUOTA_S
 }
 
 bool cli_set_fs_quota_info(cli_state *cli, uint16_t fnum, const SMB_NTQUOTA_STRUCT &quota) {
-    constexpr uint16_t TRANS2_SETFSINFO = 4;
     smb_writer params, data;
     params.u16(fnum).u16(FS_QUOTA_INFORMATION);
     data.zeros(24).u64(quota.soft_limit).u64(quota.hard_limit);

@@ -15,8 +15,6 @@ struct rpc_pipe_client { // what the RPC client does
 
 namespace {
 
-constexpr uint8_t SMBtdis = 0x71;
-
 using Connection = smb_socket_pair;
 
 TEST_F(Connection, SigningFollowsTheCallerAndTheConfiguration) {

@@ -190,7 +190,6 @@ constexpr struct {
 };
 
 static smb_request negprot_request(cli_state *cli) {
-    constexpr uint8_t SMBnegprot = 0x72;
     if (cli->protocol < PROTOCOL_NT1)
         cli->use_spnego = false;
     smb_request request{.command = SMBnegprot, .tid = 0};

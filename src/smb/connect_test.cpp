@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr uint8_t NEGOTIATE = 0x72;
-
 struct Connecting : testing::Test {
     Connecting() {
         unsetenv("ZERIRO_PROG"); // would be every server
@@ -130,6 +128,7 @@ TEST_F(Connecting, TheOtherPortWantsASession) {
 
     cli->port = 0;
     cli->session_port = nobody.port();
+    cli->rap_error_code = 0x82; // of a refused session
     EXPECT_EQ(cli_connect(cli, "BOX", &local), NT_STATUS_CONNECTION_REFUSED);
     EXPECT_EQ(cli_errstr(cli), "NT_STATUS_CONNECTION_REFUSED");
 }
@@ -231,7 +230,7 @@ TEST(Negotiation, AnswersThatCannotBe) {
     for (const DATA_BLOB &words : {nt1(1023), short_reply, lanman, DATA_BLOB{10, 0},
                                    DATA_BLOB{0xFF, 0xFF}, DATA_BLOB{9, 0}, DATA_BLOB{2, 0}}) {
         fake_smb server;
-        server.on(NEGOTIATE,
+        server.on(SMBnegprot,
                   [&](const fake_request &) { return std::vector<fake_reply>{{.words = words}}; });
         fake_client client(server);
         EXPECT_EQ(cli_negprot(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE) << hex(words);

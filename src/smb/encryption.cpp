@@ -3,7 +3,7 @@
 #include "auth/ntlmssp_sign.h"
 #include "base/debug.h"
 #include "smb/fsinfo.h"
-#include "smb/trans.h"
+#include "smb/trans2.h"
 #include "text/display.h"
 
 #include <cstring>
@@ -101,7 +101,7 @@ void cli_free_encryption_context(cli_state *cli) {
 // One token each way. The server's NT_STATUS_MORE_PROCESSING_REQUIRED comes with a token, too.
 static NTSTATUS exchange_tokens(cli_state *cli, std::span<const uint8_t> token,
                                 trans_reply &reply) {
-    constexpr uint16_t TRANS2_SETFSINFO = 4, SMB_REQUEST_TRANSPORT_ENCRYPTION = 0x203;
+    constexpr uint16_t SMB_REQUEST_TRANSPORT_ENCRYPTION = 0x203;
     smb_writer params;
     params.u16(0).u16(SMB_REQUEST_TRANSPORT_ENCRYPTION);
     if (!cli_send_trans(cli, {.command = SMBtrans2,

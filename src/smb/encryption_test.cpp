@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr uint8_t ECHO = 0x2B;
 const secret password("OldPass1");
 
 fake_profile unix_server() {
@@ -26,7 +25,7 @@ TEST(Encryption, EverythingIsSealedOnceItIsOn) {
         for (int round = 0; round < 3; round++)
             EXPECT_EQ(cli_echo(client.cli, 2, bytes_of("ping")), NT_STATUS_OK);
 
-        smb_request echo{.command = ECHO};
+        smb_request echo{.command = SMBecho};
         echo.words.u16(1);
         echo.bytes.raw(bytes_of("ping"));
         ASSERT_TRUE(cli_call(client.cli, std::move(echo)));
@@ -43,8 +42,8 @@ TEST(Encryption, AnAnswerInClearEndsTheConnection) {
     DATA_BLOB clear(39);
     put_be32(&clear[0], 35);
     put_be32(&clear[4], 0xFF534D42);
-    clear[8] = ECHO;
-    server.raw(ECHO, clear);
+    clear[8] = SMBecho;
+    server.raw(SMBecho, clear);
     fake_client client(server);
     ASSERT_EQ(client.log_on("games", "OldPass1", "pub"), NT_STATUS_OK);
     ASSERT_EQ(cli_force_encryption(client.cli, "games", &password, ""), NT_STATUS_OK);

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-constexpr uint8_t SMBclose = 0x04, SMBopenX = 0x2D, SMBntcreateX = 0xA2;
 constexpr uint32_t REQUEST_OPLOCKS = 6; // an exclusive one and a batch one
 
 // ---- NT create

@@ -10,9 +10,9 @@ using Files = smb_socket_pair;
 TEST_F(Files, APipeIsOpenedByNtCreate) {
     const ntcreate_args pipe{
         .name = "\\samr", .desired_access = 0x2019F, .share_access = 3, .create_disposition = 1};
-    say({1, 0xA2, "ff0000000034"});
-    say({2, 0xA2, "ff0000000034 12000000"});
-    say({3, 0xA2, "ff000000"});
+    say({1, SMBntcreateX, "ff0000000034"});
+    say({2, SMBntcreateX, "ff0000000034 12000000"});
+    say({3, SMBntcreateX, "ff000000"});
     uint16_t fnum = 0;
     EXPECT_EQ(cli_ntcreate(cli, pipe, fnum), NT_STATUS_OK);
     EXPECT_EQ(fnum, 0x34);

@@ -1,7 +1,7 @@
 #include "smb/fsinfo.h"
 
 #include "base/time.h"
-#include "smb/trans.h"
+#include "smb/trans2.h"
 #include "text/push_pull.h"
 
 enum : uint16_t { // levels of information
@@ -14,7 +14,6 @@ enum : uint16_t { // levels of information
 };
 
 static trans_request query(std::span<const uint8_t> level) {
-    constexpr uint16_t TRANS2_QFSINFO = 3;
     return {.command = SMBtrans2, .setup = {TRANS2_QFSINFO}, .params = level, .max_data = 560};
 }
 
@@ -58,7 +57,6 @@ static bool ask(cli_state *cli, uint16_t level, DATA_BLOB &data) {
 }
 
 bool cli_set_unix_extensions_capabilities(cli_state *cli, const unix_extensions &wanted) {
-    constexpr uint16_t TRANS2_SETFSINFO = 4;
     smb_writer params, data;
     params.u16(0).u16(FS_UNIX_EXTENSIONS);
     data.u16(wanted.major).u16(wanted.minor);

@@ -13,7 +13,6 @@
 #include <cstring>
 
 constexpr char NTLOGON[] = "\\MAILSLOT\\NET\\NTLOGON";
-constexpr uint8_t SMBtrans = 0x25;
 
 static std::optional<in_addr> ipv4_of(const sockaddr_storage &address) {
     if (address.ss_family != AF_INET)

@@ -51,7 +51,8 @@ bool smb_parse(std::span<const uint8_t> packet, smb_view &view) {
 }
 
 bool is_andx_req(uint8_t command) {
-    constexpr uint8_t commands[] = {0x24, 0x2D, 0x2E, 0x2F, 0x73, 0x74, 0x75, 0xA2};
+    constexpr uint8_t commands[] = {SMBlockingX,   SMBopenX,    SMBreadX, SMBwriteX,
+                                    SMBsesssetupX, SMBulogoffX, SMBtconX, SMBntcreateX};
     return std::ranges::count(commands, command) != 0;
 }
 

@@ -6,6 +6,30 @@
 #include "ndr/wiped.h"
 #include "text/push_pull.h"
 
+enum : uint8_t { // commands; what one file alone sends stands there
+    SMBclose = 0x04,
+    SMBwrite = 0x0B,
+    SMBlockingX = 0x24,
+    SMBtrans = 0x25,
+    SMBtranss = 0x26, // the rest of it, like SMBtranss2 and SMBnttranss
+    SMBecho = 0x2B,
+    SMBopenX = 0x2D,
+    SMBreadX = 0x2E,
+    SMBwriteX = 0x2F,
+    SMBtrans2 = 0x32,
+    SMBtranss2 = 0x33,
+    SMBtcon = 0x70,
+    SMBtdis = 0x71,
+    SMBnegprot = 0x72,
+    SMBsesssetupX = 0x73,
+    SMBulogoffX = 0x74,
+    SMBtconX = 0x75,
+    SMBnttrans = 0xA0,
+    SMBnttranss = 0xA1,
+    SMBntcreateX = 0xA2,
+    SMBntcancel = 0xA4,
+};
+
 struct le_view { // little-endian numbers in bytes that somebody else made; outside of them all is 0
     std::span<const uint8_t> bytes;
 

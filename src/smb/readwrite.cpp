@@ -7,8 +7,6 @@
 
 #include <deque>
 
-constexpr uint8_t SMBwrite = 0x0B, SMBreadX = 0x2E, SMBwriteX = 0x2F;
-
 // ---- how much fits into one request
 
 constexpr uint32_t LARGEST_UNIX = 0xFFFF00, LARGEST_VEXIL = 0x1FC00, LARGEST = 0xFFFE;

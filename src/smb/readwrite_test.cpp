@@ -47,7 +47,7 @@ TEST_F(ReadWrite, OffsetsAboveFourGigabytesTakeMoreWords) {
               "0000");
     EXPECT_EQ(cli_read_andx_create(cli, 5, 0x100000000, 1).words.size(), 24u);
     cli->capabilities |= CAP_LARGE_FILES;
-    say({1, 0x2F, "ff000000 0300 0000 0000 0000"});
+    say({1, SMBwriteX, "ff000000 0300 0000 0000 0000"});
     uint32_t written = 0;
     EXPECT_EQ(cli_sync(
                   cli,
@@ -84,8 +84,9 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
     };
     uint16_t mid = 1;
     for (const auto &c : cases) {
-        say({mid++, 0x2E, "ff00 0000 0000 0000 0000" + std::string(c.words) + "00000000 00000000",
-             "61626364", c.status});
+        say({mid++, SMBreadX,
+             "ff00 0000 0000 0000 0000" + std::string(c.words) + "00000000 00000000", "61626364",
+             c.status});
         std::string text;
         const auto take = [&](evhub_req *req) {
             std::span<const uint8_t> data;
@@ -106,14 +107,14 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
 }
 
 TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
-    say({1, 0x0B, "0300"});
-    say({2, 0x0B, "0000"}); // it takes no more
+    say({1, SMBwrite, "0300"});
+    say({2, SMBwrite, "0000"}); // it takes no more
     EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0x10000), 3);
     EXPECT_EQ(heard_words(), "05000400000001000000");
     EXPECT_EQ(heard_bytes(), "01010064");
-    say({3, 0x0B, "0500"});
+    say({3, SMBwrite, "0500"});
     EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0), -1);
-    say({4, 0x2F, "ff000000 0500 0000 0000 0000"});
+    say({4, SMBwriteX, "ff000000 0500 0000 0000 0000"});
     EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("abcd"), 0), -1);
 }
 

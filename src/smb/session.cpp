@@ -9,9 +9,6 @@
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 
-constexpr uint8_t SMBtcon = 0x70, SMBtdis = 0x71, SMBsesssetupX = 0x73, SMBulogoffX = 0x74,
-                  SMBtconX = 0x75;
-
 // ---- what the forms of a logon have in common
 
 // The first seven words.

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint8_t SESSION_SETUP = 0x73, TREE_CONNECT = 0x75;
 constexpr uint32_t EXTENDED = 0x8000C05C, PLAIN = 0x0000C05C;
 const fake_profile games{.users = {{"games", {"OldPass1"}}}};
 
@@ -130,7 +129,7 @@ TEST_F(Session, NoWeakFormUnlessItIsAllowed) {
             EXPECT_EQ(cli_is_error(client.cli), status != NT_STATUS_OK);
         }
         EXPECT_EQ(server.finish(), "");
-        EXPECT_EQ(std::ranges::count(server.seen, SESSION_SETUP, &fake_request::command),
+        EXPECT_EQ(std::ranges::count(server.seen, SMBsesssetupX, &fake_request::command),
                   ptrdiff_t(logons));
     }
 }
@@ -143,7 +142,7 @@ TEST_F(Session, ThePathOfAShareIsWrittenInCapitals) {
         EXPECT_EQ(client.cli->share, "pub");
     }
     EXPECT_EQ(server.finish(), "");
-    const auto request = std::ranges::find(server.seen, TREE_CONNECT, &fake_request::command);
+    const auto request = std::ranges::find(server.seen, SMBtconX, &fake_request::command);
     ASSERT_NE(request, server.seen.end());
     EXPECT_EQ(hex(request->words), "ff00000008000100"); // the password is its terminator
     EXPECT_EQ(hex(request->bytes), "00"
@@ -160,14 +159,14 @@ TEST_F(Session, ResponsesOfTheCallerAreSentAsTheyAre) {
         EXPECT_EQ(cli_session_setup(client.cli, "games", &lm, "", &nt), NT_STATUS_LOGON_FAILURE);
     }
     EXPECT_EQ(server.finish(), "");
-    ASSERT_EQ(server.seen.at(1).command, SESSION_SETUP);
+    ASSERT_EQ(server.seen.at(1).command, SMBsesssetupX);
     EXPECT_TRUE(std::ranges::equal(std::span(server.seen[1].bytes).first(48),
                                    bytes_of(std::string(24, 'l') + std::string(24, 'n'))));
 }
 
 TEST_F(Session, AServerThatLetsUsInUnprovedIsNotTrusted) {
     fake_smb server(games);
-    server.on(SESSION_SETUP, [](const fake_request &) {
+    server.on(SMBsesssetupX, [](const fake_request &) {
         const DATA_BLOB accepted = unhex("a1073005a0030a0100");
         return std::vector<fake_reply>{
             {.words = fake_words({0xFF, 0, 0, uint16_t(accepted.size())}), .bytes = accepted}};

@@ -3,10 +3,8 @@
 // as they need.
 #include "smb/async_smb.h"
 
-enum : uint8_t { SMBtrans = 0x25, SMBtrans2 = 0x32, SMBnttrans = 0xA0 };
-
 struct trans_request {
-    uint8_t command;
+    uint8_t command;                      // SMBtrans, SMBtrans2 or SMBnttrans
     std::optional<std::string> name = {}; // SMBtrans only
     uint16_t fid = 0, function = 0, flags = 0;
     std::vector<uint16_t> setup = {};

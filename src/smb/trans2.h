@@ -4,6 +4,8 @@
 #include "smb/trans.h"
 
 enum : uint16_t { // the setup word
+    TRANS2_QFSINFO = 3,
+    TRANS2_SETFSINFO = 4,
     TRANS2_QPATHINFO = 5,
     TRANS2_SETPATHINFO = 6,
     TRANS2_QFILEINFO = 7,

@@ -94,7 +94,7 @@ NTSTATUS smb_make_packet(cli_state *cli, std::span<const smb_request> chain, uin
 bool is_keepalive(std::span<const uint8_t> packet) { return packet[0] == 0x85; }
 
 bool is_oplock_break(const smb_view &view) {
-    return !(view.flags & 0x80) && view.command == 0x24 && view.word_count >= 8 &&
+    return !(view.flags & 0x80) && view.command == SMBlockingX && view.word_count >= 8 &&
            view.words.u16(12) == 0 && view.words.u16(14) == 0;
 }
 
@@ -117,6 +117,7 @@ void cli_hang_up(cli_state *cli, cli_rw_error reason) {
     cli->fd.reset();
     cli->incoming = {};
     cli->seqnum_list.clear();
+    cli->rap_error_code = 0;
     cli->rw_error = reason;
 }
 
@@ -250,7 +251,6 @@ static bool receive_packet(cli_state *cli, DATA_BLOB &packet) {
 
 // Some servers send the client's own signature back with the refusal of a logon.
 static bool is_reflected_signature(const cli_state *cli, const smb_view &reply) {
-    constexpr uint8_t SMBsesssetupX = 0x73;
     const le_view request{cli->out_buf};
     return request.u8(8) == SMBsesssetupX && reply.flags2 & 0x0004 &&
            NT_STATUS_IS_ERR(reply.status) && request.u64(18) == reply.packet.u64(14);

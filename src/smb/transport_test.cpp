@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr uint8_t SMBecho = 0x2B, SMBlockingX = 0x24, SMBsesssetupX = 0x73;
 const told oplock_break{0xFFFF, SMBlockingX, "ff000000 3412 0001 00000000 0000 0000", "", 0, 0};
 const DATA_BLOB keepalive{0x85, 0, 0, 0};
 
