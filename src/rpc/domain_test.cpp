@@ -245,7 +245,7 @@ TEST_F(Domain, OnlyAnAnswerCanBreakTheChain) {
     peer.on<netr_LogonSamLogon>(ndr_table_netlogon, [](auto &) { throw rpc_fault{0x6F7}; });
     EXPECT_EQ(log_on(), NTSTATUS{0x6F7});
     for (bool with_one : {false, true}) { // an authenticator, but a wrong one
-        peer.on<netr_LogonSamLogon>(ndr_table_netlogon, [&](auto &call) {
+        peer.on<netr_LogonSamLogon>(ndr_table_netlogon, [with_one](auto &call) {
             if (with_one)
                 call.out.return_authenticator.emplace();
             call.out.result = NT_STATUS_WRONG_PASSWORD;
