@@ -6,7 +6,8 @@
 // text as rpc/binding.h has them:
 //
 //   ncacn_np:HOST[,OPTION...]        over SMB, logged on as USER or anonymously. Options: sign or
-//                                    seal, with spnego in SPNEGO; schannel: as this machine
+//                                    seal, with spnego in SPNEGO; schannel: as this machine,
+//                                    which proves itself on a pipe of USER when spnego is given
 //   ncacn_ip_tcp:HOST[PORT,OPTION]   without a port as the endpoint mapper says
 //   ncalrpc:[PATH]                   a local socket
 //   local                            a server of its own, started for this; it speaks on our
@@ -340,14 +341,18 @@ static NTSTATUS open_named_pipe(const caller &who, const dcerpc_binding &binding
     if (status != NT_STATUS_OK)
         return status;
     const dcerpc_AuthLevel level = level_of(binding);
-    if (std::ranges::count(binding.options, "schannel"))
-        return cli_rpc_pipe_open_schannel(below->cli, interface, NCACN_NP,
-                                          std::max(level, DCERPC_AUTH_LEVEL_INTEGRITY),
-                                          lp_workgroup(), client);
+    const bool spnego = binding.flags & DCERPC_AUTH_SPNEGO;
+    if (std::ranges::count(binding.options, "schannel")) {
+        const auto protection = std::max(level, DCERPC_AUTH_LEVEL_INTEGRITY);
+        return spnego ? cli_rpc_pipe_open_ntlmssp_auth_schannel(below->cli, interface, NCACN_NP,
+                                                                protection, lp_workgroup(),
+                                                                who.user, who.word(), client)
+                      : cli_rpc_pipe_open_schannel(below->cli, interface, NCACN_NP, protection,
+                                                   lp_workgroup(), client);
+    }
     if (level == DCERPC_AUTH_LEVEL_NONE)
         return cli_rpc_pipe_open_noauth(below->cli, interface, client);
-    const auto open = binding.flags & DCERPC_AUTH_SPNEGO ? cli_rpc_pipe_open_spnego_ntlmssp
-                                                         : cli_rpc_pipe_open_ntlmssp;
+    const auto open = spnego ? cli_rpc_pipe_open_spnego_ntlmssp : cli_rpc_pipe_open_ntlmssp;
     return open(below->cli, interface, NCACN_NP, level, "", who.user, who.word(), client);
 }
 

@@ -77,10 +77,11 @@ TEST_F(RpcDrive, AMachineKeepsItsChain) {
 
 TEST_F(RpcDrive, TheMachinesCredentialsProtectAPipe) {
     const std::string signed_pipe = "ncacn_np:127.0.0.1[,schannel]",
-                      sealed_pipe = "ncacn_np:127.0.0.1[,schannel,seal]";
+                      sealed_pipe = "ncacn_np:127.0.0.1[,schannel,seal]",
+                      with_user = "ncacn_np:127.0.0.1[,schannel,seal,spnego]";
     EXPECT_EQ(ask(signed_pipe, "rpcecho", ""), "fail NT_STATUS_CANT_ACCESS_DOMAIN_INFO\n");
     join_domain();
-    for (const std::string &binding : {signed_pipe, sealed_pipe}) {
+    for (const std::string &binding : {signed_pipe, sealed_pipe, with_user}) {
         EXPECT_EQ(ask(binding, "rpcecho", "AddOne 41\nEchoData x*3\n"), "ready\nok 42\nok xxx\n");
         EXPECT_EQ(ask(binding, "netlogon", "sam_network_logon_ex DOM alice OldPass1\n"),
                   "ready\nok alice DOM\n");

@@ -113,8 +113,10 @@ NTSTATUS dcerpc_parse_binding(std::string_view text, dcerpc_binding &binding) {
         return NT_STATUS_INVALID_PARAMETER;
     text = text.substr(bracket + 1, text.size() - bracket - 2);
 
-    for (size_t comma = 0; comma != text.npos; text.remove_prefix(std::min(comma + 1, text.size())))
-        binding.options.emplace_back(text.substr(0, comma = text.find(',')));
+    for (size_t from = 0, comma = 0; comma != text.npos; from = comma + 1) {
+        comma = text.find(',', from);
+        binding.options.emplace_back(text.substr(from, comma - from));
+    }
     std::erase_if(binding.options,
                   [&](const std::string &piece) { return take_option(binding, piece); });
     if (binding.options.empty())

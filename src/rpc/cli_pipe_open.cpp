@@ -90,19 +90,19 @@ NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t
 // Asks the host's endpoint mapper.
 static NTSTATUS find_tcp_port(const std::string &host, uint16_t mapper_port,
                               const ndr_syntax_id &interface, uint16_t &port) {
-    hmem_frame frame;
-    rpc_pipe_client *mapper;
-    NTSTATUS status =
-        rpc_pipe_open_tcp_port(frame, host, mapper_port, ndr_table_epmapper.syntax_id, mapper);
-    if (status == NT_STATUS_OK)
-        status = rpc_pipe_bind(mapper, std::make_unique<cli_pipe_auth_data>());
+    const dcerpc_binding wanted{
+        .transport = NCACN_IP_TCP, .object = interface, .host = host, .endpoint = "0"};
     epm_Map call;
     call.in.object = interface.uuid;
     call.in.max_towers = 1;
-    const dcerpc_binding wanted{
-        .transport = NCACN_IP_TCP, .object = interface, .host = host, .endpoint = "0"};
+    NTSTATUS status = dcerpc_binding_build_tower(wanted, call.in.map_tower.emplace().tower);
+    hmem_frame frame;
+    rpc_pipe_client *mapper = nullptr;
     if (status == NT_STATUS_OK)
-        status = dcerpc_binding_build_tower(wanted, call.in.map_tower.emplace().tower);
+        status =
+            rpc_pipe_open_tcp_port(frame, host, mapper_port, ndr_table_epmapper.syntax_id, mapper);
+    if (status == NT_STATUS_OK)
+        status = rpc_pipe_bind(mapper, std::make_unique<cli_pipe_auth_data>());
     if (status == NT_STATUS_OK)
         status = rpc_call(mapper, ndr_table_epmapper, call);
     if (status != NT_STATUS_OK)
