@@ -177,6 +177,8 @@ static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, cli_pull_state 
             const uint32_t next = uint32_t(std::min<uint64_t>(size - requested, chunk));
             reads.emplace_back(
                 evhub_run(req, ev, cli_readall_op, cli, fnum, start + requested, next));
+            DEBUG(10, "cli_pull_read_done: Requesting %d bytes at %d, position %d\n", int(next),
+                  int(start + requested), int(requested / chunk % slots));
             requested += next;
         }
         if (reads.empty())
