@@ -1,7 +1,6 @@
 #pragma once
 // The calls of the account database to the name-service bridge and to the name-service cache.
-// The account database asks neither of them: each call refuses, or does nothing, at once. Callers
-// keep their places for them.
+// The account database asks neither of them: each call refuses, or does nothing, at once.
 #include "base/dom_sid.h"
 #include "base/nterr.h"
 #include "config/username.h"
