@@ -41,8 +41,8 @@ bool cli_set_secdesc(cli_state *cli, uint16_t fnum, const security_descriptor &s
         return false;
     }
     const smb_writer params =
-        parameters(fnum, (sd.dacl ? SECINFO_DACL : 0) | (sd.owner_sid ? SECINFO_OWNER : 0) |
-                             (sd.group_sid ? SECINFO_GROUP : 0));
+        parameters(fnum, (sd.dacl ? SECINFO_DACL : 0u) | (sd.owner_sid ? SECINFO_OWNER : 0u) |
+                             (sd.group_sid ? SECINFO_GROUP : 0u));
     if (!cli_send_trans(cli, {.command = SMBnttrans,
                               .function = NT_TRANSACT_SET_SECURITY_DESC,
                               .params = params,
