@@ -194,6 +194,7 @@ static bool read_reply(std::span<const uint8_t> reply, const record_kind &kind,
     };
     std::string name;
     resource_record record;
+    size_t room = 4096; // for addresses: the largest reply has no more when each fits one answer
     return each(count(4), kind.no_query, [&] { return in.name_and(4, name) != nullptr; }) &&
            each(count(6), kind.no_answer,
                 [&] { return read_answer(in, kind, answers.emplace_back()); }) &&
@@ -203,8 +204,10 @@ static bool read_reply(std::span<const uint8_t> reply, const record_kind &kind,
                    return false;
                if (sockaddr_storage address; read_address(record, address))
                    for (answer &one : answers)
-                       if (one.hostname == record.owner)
+                       if (one.hostname == record.owner && room > 0) {
                            one.addresses.push_back(address);
+                           room--;
+                       }
                return true;
            });
 }

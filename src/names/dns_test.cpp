@@ -119,6 +119,17 @@ TEST(Dns, AnAnswerThatIsNoServerFailsTheReply) {
         EXPECT_FALSE(read_srv_reply(reply_to(question("x", ns_t_srv), {three[0], bad}), list));
 }
 
+// Each of the addresses would belong to each of the answers.
+TEST(Dns, AReplyDoesNotGrowWhenItIsRead) {
+    const std::vector<record> answers(500, three[2]), addresses(500, address("a", "192.0.2.1"));
+    std::vector<dns_rr_srv> list;
+    ASSERT_TRUE(read_srv_reply(reply_to(question("x", ns_t_srv), answers, {}, addresses), list));
+    size_t sum = 0;
+    for (const dns_rr_srv &one : list)
+        sum += one.ss_s.size();
+    EXPECT_LT(sum, 5000u);
+}
+
 TEST(Dns, NameServersHaveTheLastAddress) {
     std::vector<dns_rr_ns> list;
     ASSERT_TRUE(read_ns_reply(

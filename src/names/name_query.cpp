@@ -170,7 +170,8 @@ std::vector<sockaddr_storage> name_query(int fd, const std::string &name, int na
         }
         DEBUG_MORE(2, ")\n");
         flags |= header_flags(answer);
-        return bcast ? reply::useful : reply::last;
+        constexpr size_t enough = 1000; // for anybody on the network may answer, again and again
+        return bcast && addresses.size() < enough ? reply::useful : reply::last;
     };
     const int retry_ms = bcast ? nmb_transport.broadcast_ms : nmb_transport.unicast_ms;
     const bool sent = ask(fd, question, to, 3, milliseconds(retry_ms), take);

@@ -62,6 +62,19 @@ TEST(NameQuery, ABroadcastCollectsAnswersTheNearestFirst) {
     });
 }
 
+TEST(NameQuery, ABroadcastDoesNotCollectForEver) {
+    on_loopback([] {
+        udp_peer host("0.0.0.0", 0, [](std::span<const uint8_t> question) {
+            const DATA_BLOB eighty(6 * 80, 9);
+            return udp_peer::replies(30, build_packet(nmb_answer(question, eighty)));
+        });
+        nmb_transport.port = host.port();
+        std::vector<ip_service> list;
+        EXPECT_EQ(name_resolve_bcast("fred", 0x20, list), NT_STATUS_OK);
+        EXPECT_LT(list.size(), 1100u);
+    });
+}
+
 TEST(NameQuery, ABroadcastWithoutAnswerIsSentThreeTimes) {
     on_loopback([] {
         udp_peer host("0.0.0.0", 0, silence);

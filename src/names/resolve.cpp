@@ -19,8 +19,11 @@
 #include "text/util_str.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <functional>
+
+using std::chrono::steady_clock;
 
 constexpr int KDC_NAME_TYPE = 0xDCDC; // for the method "kdc" alone; never cached
 
@@ -97,9 +100,11 @@ static NTSTATUS resolve_ads(const std::string &name, int name_type,
         DEBUG(5, "resolve_ads: Attempting to resolve KDCs for %s using DNS\n", name.c_str());
         status = ads_dns_query_kdcs(name, site, servers);
     }
+    // The best come first. There may be thousands, and each look-up may take its time.
+    const auto end = steady_clock::now() + std::chrono::seconds(10);
     for (dns_rr_srv &server : servers) {
-        if (sockaddr_storage address;
-            server.ss_s.empty() && interpret_string_addr(address, server.hostname, 0))
+        if (sockaddr_storage address; server.ss_s.empty() && steady_clock::now() < end &&
+                                      interpret_string_addr(address, server.hostname, 0))
             server.ss_s = {address};
         for (const sockaddr_storage &address : server.ss_s)
             if (!is_zero_addr(address))
