@@ -1,5 +1,6 @@
 #include "names/ldap_filter.h"
 
+#include "names/ldap_message.h"
 #include "ndr/ndr_describe.h"
 
 // Tags of a filter; the lower five bits tell the choice.
@@ -83,10 +84,6 @@ bool ldap_encode_filter(asn1_data &asn1, const struct xdir_parse_tree &tree) {
 
 // ---- reading
 
-static bool read_text(asn1_data &asn1, std::string &text) {
-    return asn1_start_tag(asn1, BER_OCTET_STRING) && asn1_read_LDAPString(asn1, text) &&
-           asn1_end_tag(asn1);
-}
 static bool read_piece(asn1_data &asn1, int context, std::string &text) {
     return asn1_start_tag(asn1, ber_context_simple(context)) && asn1_read_LDAPString(asn1, text) &&
            asn1_end_tag(asn1);
@@ -150,7 +147,7 @@ static bool read_content(asn1_data &asn1, uint8_t tag, struct xdir_parse_tree &t
         return tag != TAG_NOT || tree.elements.size() == 1;
     case TAG_SUBSTRING:
         tree.operation = XDIR_OP_SUBSTRING;
-        return read_text(asn1, tree.attr) && asn1_start_tag(asn1, BER_SEQUENCE) &&
+        return asn1_read_OctetString_hmem(asn1, tree.attr) && asn1_start_tag(asn1, BER_SEQUENCE) &&
                read_chunks(asn1, tree) && asn1_end_tag(asn1);
     case TAG_PRESENT:
         tree.operation = XDIR_OP_PRESENT;
@@ -161,7 +158,8 @@ static bool read_content(asn1_data &asn1, uint8_t tag, struct xdir_parse_tree &t
     for (const auto &comparison : comparisons)
         if (comparison.tag == tag) {
             tree.operation = comparison.operation;
-            return read_text(asn1, tree.attr) && read_text(asn1, tree.value);
+            return asn1_read_OctetString_hmem(asn1, tree.attr) &&
+                   asn1_read_OctetString_hmem(asn1, tree.value);
         }
     return false;
 }

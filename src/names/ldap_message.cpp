@@ -57,12 +57,6 @@ static void read_attribute(asn1_data &asn1, xdir_message_element &attribute) {
         asn1_read_OctetString_hmem(asn1, attribute.values.emplace_back());
 }
 
-static void write_attributes(asn1_data &asn1, const std::vector<xdir_message_element> &attributes) {
-    const asn1_pushed sequence(asn1, BER_SEQUENCE);
-    for (const xdir_message_element &attribute : attributes)
-        write_attribute(asn1, attribute);
-}
-
 void ldap_decode_attribs_bare(asn1_data &asn1, std::vector<xdir_message_element> &attributes) {
     while (asn1_peek_tag(asn1, BER_SEQUENCE))
         read_attribute(asn1, attributes.emplace_back());
@@ -177,22 +171,12 @@ static bool read(asn1_data &asn1, ldap_SearchRequest &r) {
 
 static bool write(asn1_data &asn1, const ldap_SearchResEntry &r) {
     write_text(asn1, r.dn);
-    write_attributes(asn1, r.attributes);
+    const asn1_pushed attributes(asn1, BER_SEQUENCE);
+    for (const xdir_message_element &attribute : r.attributes)
+        write_attribute(asn1, attribute);
     return true;
 }
 static bool read(asn1_data &asn1, ldap_SearchResEntry &r) {
-    asn1_read_OctetString_hmem(asn1, r.dn);
-    const asn1_started attributes(asn1, BER_SEQUENCE);
-    ldap_decode_attribs_bare(asn1, r.attributes);
-    return true;
-}
-
-static bool write(asn1_data &asn1, const ldap_AddRequest &r) {
-    write_text(asn1, r.dn);
-    write_attributes(asn1, r.attributes);
-    return true;
-}
-static bool read(asn1_data &asn1, ldap_AddRequest &r) {
     asn1_read_OctetString_hmem(asn1, r.dn);
     const asn1_started attributes(asn1, BER_SEQUENCE);
     ldap_decode_attribs_bare(asn1, r.attributes);
@@ -328,7 +312,7 @@ static constexpr operation operations[] = {
     with<ldap_Result>(LDAP_TAG_SearchResultDone, ber_application(5)),
     with<ldap_ModifyRequest>(LDAP_TAG_ModifyRequest, ber_application(6)),
     with<ldap_Result>(LDAP_TAG_ModifyResponse, ber_application(7)),
-    with<ldap_AddRequest>(LDAP_TAG_AddRequest, ber_application(8)),
+    with<ldap_SearchResEntry>(LDAP_TAG_AddRequest, ber_application(8)),
     with<ldap_Result>(LDAP_TAG_AddResponse, ber_application(9)),
     with<ldap_DelRequest>(LDAP_TAG_DelRequest, ber_application_simple(10)),
     with<ldap_Result>(LDAP_TAG_DelResponse, ber_application(11)),

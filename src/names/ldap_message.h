@@ -66,7 +66,7 @@ struct ldap_SearchRequest {
     struct xdir_parse_tree tree;
     std::vector<std::string> attributes;
 };
-struct ldap_SearchResEntry {
+struct ldap_SearchResEntry { // also what a request adds
     std::string dn;
     std::vector<xdir_message_element> attributes;
 };
@@ -81,10 +81,6 @@ struct ldap_mod {
 struct ldap_ModifyRequest {
     std::string dn;
     std::vector<ldap_mod> mods;
-};
-struct ldap_AddRequest {
-    std::string dn;
-    std::vector<xdir_message_element> attributes;
 };
 struct ldap_DelRequest {
     std::string dn;
@@ -116,8 +112,8 @@ struct ldap_message {
     ldap_request_tag type = LDAP_TAG_BindRequest;
     std::variant<ldap_BindRequest, ldap_Result, ldap_BindResponse, ldap_UnbindRequest,
                  ldap_SearchRequest, ldap_SearchResEntry, ldap_SearchResRef, ldap_ModifyRequest,
-                 ldap_AddRequest, ldap_DelRequest, ldap_ModifyDNRequest, ldap_CompareRequest,
-                 ldap_AbandonRequest, ldap_ExtendedRequest, ldap_ExtendedResponse>
+                 ldap_DelRequest, ldap_ModifyDNRequest, ldap_CompareRequest, ldap_AbandonRequest,
+                 ldap_ExtendedRequest, ldap_ExtendedResponse>
         r; // that of the type
     std::vector<xdir_control> controls;
     std::vector<bool> controls_decoded; // by the decoder, one for each

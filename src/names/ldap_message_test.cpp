@@ -60,7 +60,7 @@ TEST(LdapMessage, EveryOperationReadsBackTheSame) {
         {LDAP_TAG_ModifyRequest,
          ldap_ModifyRequest{"cn=x", {{ldap_mod::REPLACE, attribute}, {ldap_mod::ADD, attribute}}}},
         {LDAP_TAG_ModifyResponse, ldap_Result{}},
-        {LDAP_TAG_AddRequest, ldap_AddRequest{"cn=x", {attribute}}},
+        {LDAP_TAG_AddRequest, ldap_SearchResEntry{"cn=x", {attribute}}},
         {LDAP_TAG_AddResponse, result},
         {LDAP_TAG_DelRequest, ldap_DelRequest{"cn=x"}},
         {LDAP_TAG_DelResponse, result},

@@ -189,9 +189,7 @@ std::vector<node_status> parse_node_status(std::span<const uint8_t> data,
     size_t place = 1;
     for (int count = data.empty() ? 0 : data[0]; count > 0 && place + entry_size <= data.size();
          count--, place += entry_size) {
-        std::string name(&data[place], &data[place] + 15);
-        name.resize(std::min(name.find('\0'), name.size()));
-        name.resize(name.find_last_not_of(' ') + 1);
+        const std::string name = nmb_trimmed({&data[place], &data[place] + 15});
         names.push_back({name, data[place + 15], data[place + 16]});
         DEBUG(10, "%s#%02x: flags = 0x%02x\n", name.c_str(), names.back().type, names.back().flags);
     }

@@ -16,14 +16,11 @@ bool cache_for(const std::string &key, const std::string &value, time_t seconds)
     return gencache_set(key.c_str(), value.c_str(), time(nullptr) + seconds);
 }
 
-static void delete_matching(const std::string &pattern) {
+static std::vector<std::string> matching_keys(const std::string &pattern) {
     std::vector<std::string> keys;
     gencache_iterate([&](const char *key, const char *, time_t) { keys.emplace_back(key); },
                      pattern.c_str());
-    for (const std::string &key : keys) {
-        gencache_del(key.c_str());
-        DEBUG(5, "Deleting entry %s\n", key.c_str());
-    }
+    return keys;
 }
 
 // ---- names
@@ -60,7 +57,10 @@ bool namecache_delete(const std::string &name, int type) {
 }
 
 void namecache_flush() {
-    delete_matching("NBT/*");
+    for (const std::string &key : matching_keys("NBT/*")) {
+        DEBUG(5, "Deleting entry %s\n", key.c_str());
+        gencache_del(key.c_str());
+    }
     DEBUG(5, "Namecache flushed\n");
 }
 
@@ -105,7 +105,7 @@ bool namecache_status_fetch(const std::string &query_name, int query_type, int w
 
 // ---- failed connections
 
-static std::string failure_key(const std::string &domain, const std::string &server) {
+std::string negative_conn_cache_keystr(const std::string &domain, const std::string &server) {
     return "NEG_CONN_CACHE/" + domain + "," + server;
 }
 
@@ -114,7 +114,7 @@ void add_failed_connection_entry(const std::string &domain, const std::string &s
     if (NT_STATUS_IS_OK(reason))
         return;
     const std::string value = format_string("%x", NT_STATUS_V(reason));
-    if (cache_for(failure_key(domain, server), value, failed_connection_time))
+    if (cache_for(negative_conn_cache_keystr(domain, server), value, failed_connection_time))
         DEBUG(9, "add_failed_connection_entry: added domain %s (%s) to failed conn cache\n",
               domain.c_str(), server.c_str());
     else
@@ -125,7 +125,7 @@ void add_failed_connection_entry(const std::string &domain, const std::string &s
 NTSTATUS check_negative_conn_cache(const std::string &domain, const std::string &server) {
     NTSTATUS result = NT_STATUS_OK;
     std::string value;
-    if (gencache_get(failure_key(domain, server).c_str(), &value)) {
+    if (gencache_get(negative_conn_cache_keystr(domain, server).c_str(), &value)) {
         uint32_t code;
         const char *const last = value.data() + value.size();
         const auto [end, error] = std::from_chars(value.data(), last, code, 16);
@@ -149,6 +149,7 @@ void flush_negative_conn_cache_for_domain(const std::string &domain) {
             pattern += '\\';
         pattern += c;
     }
-    delete_matching(failure_key(pattern, "*"));
+    for (const std::string &key : matching_keys(negative_conn_cache_keystr(pattern, "*")))
+        gencache_del(key.c_str());
     DEBUG(8, "flush_negative_conn_cache_for_domain: flushed domain %s\n", domain.c_str());
 }

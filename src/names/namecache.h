@@ -25,3 +25,4 @@ void add_failed_connection_entry(const std::string &domain, const std::string &s
                                  NTSTATUS reason);
 NTSTATUS check_negative_conn_cache(const std::string &domain, const std::string &server);
 void flush_negative_conn_cache_for_domain(const std::string &domain);
+std::string negative_conn_cache_keystr(const std::string &domain, const std::string &server);

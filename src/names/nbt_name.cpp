@@ -101,13 +101,6 @@ ndr_error_code ndr_push_nbt_name(ndr_push &ndr, int pass, const nbt_name &value)
     return ndr_push_nbt_string(ndr, pass, text);
 }
 
-// Up to the first zero byte, without blanks at the end.
-static std::string trimmed(std::string text) {
-    text.resize(std::min(text.find('\0'), text.size()));
-    text.resize(text.find_last_not_of(' ') + 1);
-    return text;
-}
-
 ndr_error_code ndr_pull_nbt_name(ndr_pull &ndr, int pass, nbt_name &value) {
     if (!(pass & NDR_DO_SCALARS))
         return NDR_ERR_SUCCESS;
@@ -127,7 +120,7 @@ ndr_error_code ndr_pull_nbt_name(ndr_pull &ndr, int pass, nbt_name &value) {
         value.type = uint8_t(bytes->back());
         bytes->pop_back();
     }
-    value.name = trimmed(*bytes);
+    value.name = nmb_trimmed(*bytes);
     return NDR_ERR_SUCCESS;
 }
 
@@ -174,7 +167,7 @@ ndr_error_code ndr_pull_wrepl_nbt_name(ndr_pull &ndr, int pass, nbt_name &value)
         return NDR_ERR_SUCCESS;
     }
     value.type = bytes[15];
-    value.name = trimmed(text.substr(0, 15));
+    value.name = nmb_trimmed(text.substr(0, 15));
     if (text.size() > 17)
         value.scope = text.c_str() + 16;
     return NDR_ERR_SUCCESS;

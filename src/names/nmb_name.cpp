@@ -39,6 +39,12 @@ std::array<uint8_t, 16> put_name(std::string_view name, char pad, uint8_t type) 
     return bytes;
 }
 
+std::string nmb_trimmed(std::string name) {
+    name.resize(std::min(name.find('\0'), name.size()));
+    name.resize(name.find_last_not_of(' ') + 1);
+    return name;
+}
+
 std::string nmb_letters(std::span<const uint8_t> bytes) {
     return hex_text(bytes, "ABCDEFGHIJKLMNOP");
 }

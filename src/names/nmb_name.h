@@ -45,6 +45,7 @@ int name_extract(std::span<const uint8_t> packet, size_t offset, std::string &na
 
 // Name, padding and type: the 16 bytes.
 std::array<uint8_t, 16> put_name(std::string_view name, char pad, uint8_t type);
+std::string nmb_trimmed(std::string name); // up to its first zero byte, without its padding
 std::string nmb_letters(std::span<const uint8_t> bytes);
 // None for anything but pairs of letters from A to P, and for more than 16 bytes.
 std::optional<std::string> nmb_letters_decode(std::string_view letters);
