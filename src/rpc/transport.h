@@ -50,6 +50,5 @@ template <class SEND, class RECV> NTSTATUS rpc_sync(const SEND &send, const RECV
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
     evhub_req *req = send(static_cast<HMEM_CTX *>(frame), ev);
-    return evhub_req_poll(req, ev) ? recv(req)
-                                   : rpc_own_failure(map_nt_error_from_unix(errno));
+    return evhub_req_poll(req, ev) ? recv(req) : rpc_own_failure(map_nt_error_from_unix(errno));
 }

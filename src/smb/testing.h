@@ -61,8 +61,8 @@ struct fake_trans_reply {
     std::function<void(size_t packet, DATA_BLOB &words)> spoil = {};
 };
 
-// What was written into a pipe gives what can be read. Empty: a read that found nothing left. It may
-// throw a fake_trans_reply, which goes out instead.
+// What was written into a pipe gives what can be read. Empty: a read that found nothing left. It
+// may throw a fake_trans_reply, which goes out instead.
 using fake_pipe = std::function<DATA_BLOB(std::span<const uint8_t>)>;
 
 DATA_BLOB fake_words(std::initializer_list<uint16_t> words);
