@@ -27,6 +27,8 @@ int matching_len_bits(std::span<const uint8_t> a, std::span<const uint8_t> b) {
 void sort_query_replies(std::span<uint8_t> entries, in_addr ip) {
     using entry = std::array<uint8_t, 6>;
     std::vector<entry> list(entries.size() / sizeof(entry));
+    if (list.empty())
+        return;
     const std::span own(reinterpret_cast<const uint8_t *>(&ip), 4);
     memcpy(list.data(), entries.data(), list.size() * sizeof(entry));
     std::ranges::stable_sort(list, std::ranges::greater(), [&](const entry &one) {
@@ -82,9 +84,10 @@ static bool ask(int fd, const nmb_packet &question, const sockaddr_storage &to, 
     // Numbers are soon guessed. But only root can send from the port of the name service, and what
     // was stored before the question is no answer to it.
     const packet_condition from_there = [&](const packet_record &answer) {
+        const bool stored = answer.recv_fd == -1;
         return answer.nmb().response && answer.port == packet.port &&
                (question.bcast || answer.ip.s_addr == packet.ip.s_addr) &&
-               answer.timestamp >= packet.timestamp;
+               (!stored || answer.timestamp >= packet.timestamp);
     };
     for (bool found = false; sends > 0 && !found; sends--) {
         if (!send_packet(packet))

@@ -277,4 +277,44 @@ TEST(Unexpected, GivesWhatWasStoredForTheNumberIfItFits) {
     });
 }
 
+// The daemon stores an answer for each question that the host hears, with the time that it is told.
+TEST(Unexpected, AnAnswerFromBeforeTheQuestionIsNone) {
+    on_loopback([] {
+        struct question {
+            uint16_t id, port;
+            time_t answered;
+        };
+        int heard[2];
+        ASSERT_EQ(pipe(heard), 0);
+        const pid_t daemon = sys_fork();
+        if (daemon == 0) {
+            close(heard[1]);
+            for (question q; read(heard[0], &q, sizeof q) == sizeof q;) {
+                packet_record answer = stored_answer(q.id, "127.0.0.2", q.answered);
+                answer.port = q.port;
+                std::get<nmb_packet>(answer.body).answers = {
+                    {{}, 0, 0, 0, address_data({"9.9.9.9"})}};
+                unexpected_packet(answer);
+            }
+            _exit(0);
+        }
+        std::atomic<int> age = 5;
+        udp_peer host("127.0.0.2", 0, [&](std::span<const uint8_t> packet) {
+            const question q{get_be16(packet.data()), nmb_transport.port, time(nullptr) - age};
+            EXPECT_EQ(write(heard[1], &q, sizeof q), ssize_t(sizeof q));
+            return udp_peer::replies{};
+        });
+        nmb_transport.port = host.port();
+        EXPECT_TRUE(lp_do_parameter(-1, "wins server", "127.0.0.2"));
+        std::vector<ip_service> list;
+        EXPECT_EQ(resolve_wins("fred", 0x20, list), NT_STATUS_NO_LOGON_SERVERS);
+        wins_srv_alive(ip_of("127.0.0.2"), {});
+        age = 0;
+        EXPECT_EQ(resolve_wins("fred", 0x20, list), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "9.9.9.9:0");
+        close(heard[1]);
+        waitpid(daemon, nullptr, 0);
+    });
+}
+
 } // namespace
