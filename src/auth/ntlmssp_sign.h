@@ -4,6 +4,10 @@
 //
 // data is a part of whole_pdu, or all of it; sealing works in place. Every call moves the counters
 // and key streams on, a failed check too, so both sides must work in the same order.
+//
+// NT_STATUS_ACCESS_DENIED: the signature is wrong; data is then decrypted all the same.
+// NT_STATUS_INVALID_PARAMETER: the logon did not agree on what is asked for, and nothing may be
+// sent instead.
 #include "auth/ntlmssp.h"
 
 using ntlmssp_signature = std::array<uint8_t, 16>;

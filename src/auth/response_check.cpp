@@ -12,7 +12,6 @@ static secret first_of(const secret &key, size_t most) {
     return secret(key.bytes().first(std::min(key.size(), most)));
 }
 
-// What a name that belongs to a realm gets, so that the caller may ask there.
 static NTSTATUS refused(const std::string &username) {
     return username.find('@') == std::string::npos ? NT_STATUS_WRONG_PASSWORD : NT_STATUS_NOT_FOUND;
 }

@@ -1,6 +1,8 @@
 #pragma once
 // The server's side of a logon: does an answer to the challenge, or a hash, fit the stored hashes
-// of an account? Of hashes and keys, an empty secret means "none".
+// of an account? Of hashes and keys, an empty secret means "none". A no is
+// NT_STATUS_WRONG_PASSWORD, for a name with "@" also NT_STATUS_NOT_FOUND: its realm may know
+// better.
 #include "base/data_blob.h"
 #include "base/ntstatus.h"
 #include "base/secret.h"

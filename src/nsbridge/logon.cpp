@@ -191,8 +191,9 @@ nsbcErr nsbcAuthenticateUserEx(const nsbcAuthParams &params, nsbcAuthUserInfo *i
     default:
         return NSBC_ERR_INVALID_PARAM;
     }
-    result = judge(result, answer, error);
-    return result || !info ? result : nsbc_make_auth_user_info(answer, *info);
+    if ((result = judge(result, answer, error)) || !info)
+        return result;
+    return nsbc_make_auth_user_info(answer, *info);
 }
 
 nsbcErr nsbcLogonUser(const nsbcLogonParams &params, nsbcLogonUserInfo *info,
