@@ -131,6 +131,19 @@ TEST(Nsbridged, ASilentDaemonIsGivenUpAfterSevenSlicesOfFiveSeconds) {
     EXPECT_EQ(daemon.commands(), commands{0}); // within the set-up nothing is tried again
 }
 
+TEST(Nsbridged, ADaemonThatReadsNothingIsGivenUpToo) {
+    using namespace std::chrono;
+    bridge_daemon daemon;
+    daemon.answer(NSBR_CMD_PING, {.then = bridge_answer::deaf});
+    ASSERT_EQ(ping(), NSBC_ERR_SUCCESS);
+    nsbr_request_record request;
+    request.extra = secret(size_t(4'000'000)); // more than waits on its way
+    nsbridged.second_ms = 2;
+    const auto start = steady_clock::now();
+    EXPECT_EQ(nsbcRequestResponse(NSBR_CMD_SID_ALIASES, request), NSBC_ERR_NSBRIDGE_NOT_AVAILABLE);
+    EXPECT_GE(steady_clock::now() - start, 70ms);
+}
+
 TEST(Nsbridged, ADaemonThatAcceptsNobodyIsGivenUpAfterThirtySeconds) {
     using namespace std::chrono;
     const std::string directory = test_directory();

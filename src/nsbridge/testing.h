@@ -30,7 +30,7 @@ struct bridge_answer {
     uint32_t result = 2;
     std::map<size_t, std::string> fields = {}; // bytes by their offset in the record
     std::string extra = {};
-    enum { usual, closes_before, closes_after, silent } then = usual;
+    enum { usual, closes_before, closes_after, silent, deaf } then = usual; // deaf: reads no more
 };
 
 inline std::string bridge_number(uint32_t value) { // as such a field
@@ -93,6 +93,7 @@ class bridge_daemon { // while it lives, the client talks to it
         unique_fd fd;
         bool privileged;
         std::string input = {};
+        bool deaf = false;
     };
 
     void serve() {
@@ -101,7 +102,7 @@ class bridge_daemon { // while it lives, the client talks to it
                                          {places[0].listener.get(), POLLIN, 0},
                                          {places[1].listener.get(), POLLIN, 0}};
             for (const connection &c : open)
-                ready.push_back({c.fd.get(), POLLIN, 0});
+                ready.push_back({c.deaf ? -1 : c.fd.get(), POLLIN, 0});
             poll(ready.data(), ready.size(), -1);
             if (ready[0].revents)
                 return;
@@ -152,6 +153,7 @@ class bridge_daemon { // while it lives, the client talks to it
                 return false;
             at += size_t(sent);
         }
+        c.deaf = answer.then == bridge_answer::deaf;
         return answer.then != bridge_answer::closes_after;
     }
 
