@@ -1,3 +1,4 @@
+#include "base/debug.h"
 #include "base/sys_accounts.h"
 #include "base/testing.h"
 #include "config/auth_info.h"
@@ -10,6 +11,7 @@
 #include "config/util_paths.h"
 #include "evhub/interface.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <sys/stat.h>
 
@@ -187,6 +189,23 @@ TEST(UserLookup, TriesSpellingsInOrder) {
     lp_do_parameter(-1, "username level", "0");
     sys_accounts = before;
     flush_pwnam_cache();
+}
+
+TEST(UserLookup, ALookUpThatFailedIsNoUnknownUserInTheLog) {
+    const account_functions before = sys_accounts;
+    setup_logging("test", true);
+    const auto log_of = [](passwd *(*getpwnam)(const char *)) {
+        sys_accounts.getpwnam = getpwnam;
+        testing::internal::CaptureStdout();
+        EXPECT_FALSE(getpwnam_alloc("nobody has it"));
+        dbgflush();
+        return testing::internal::GetCapturedStdout();
+    };
+    const auto unknown = [](const char *) -> passwd * { return errno = ENOENT, nullptr; };
+    const auto fails = [](const char *) -> passwd * { return errno = EMFILE, nullptr; };
+    EXPECT_EQ(log_of(unknown), "");
+    EXPECT_EQ(log_of(fails), "Can't look up the Unix user nobody has it: Too many open files\n");
+    sys_accounts = before;
 }
 
 TEST(NameMatch, UnixWildcards) {

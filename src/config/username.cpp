@@ -6,6 +6,8 @@
 #include "text/letter_case.h"
 #include "text/util_str.h"
 
+#include <cerrno>
+#include <cstring>
 #include <map>
 
 namespace {
@@ -76,9 +78,14 @@ unix_user tcopy_passwd(const passwd &entry) {
 std::optional<unix_user> getpwnam_alloc(const std::string &name) {
     if (auto cached = name_cache().find(name); cached != name_cache().end())
         return cached->second;
+    errno = 0;
     const passwd *entry = sys_getpwnam(name.c_str());
-    if (!entry)
+    if (!entry) {
+        // Other errors only mean that there is no such user.
+        if (errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == EIO)
+            DEBUG(0, "Can't look up the Unix user %s: %s\n", name.c_str(), strerror(errno));
         return {};
+    }
     return name_cache().emplace(name, tcopy_passwd(*entry)).first->second;
 }
 
