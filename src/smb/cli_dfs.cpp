@@ -266,7 +266,7 @@ static cli_state *connect_to(std::string server, std::string share, const user_a
     std::string called;
     if (share.starts_with('\\')) {
         const size_t end = share.find('\\', 2);
-        if (end == share.npos)
+        if (!share.starts_with("\\\\") || end == share.npos)
             return nullptr;
         called = share.substr(2, end - 2);
         share.erase(0, end + 1);

@@ -223,7 +223,8 @@ TEST(Dfs, AShareThatStandsForAnotherIsLeftForThatOne) {
     ASSERT_TRUE(cli);
     EXPECT_EQ(cli->dest_host + " " + cli->share, "127.0.0.1 self");
     cli_shutdown(cli);
-    EXPECT_EQ(do_connect("", "\\\\127.0.0.1", {}, options), nullptr);
+    for (const char *const no_share : {"\\\\127.0.0.1", "\\1127.0.0.1\\self"})
+        EXPECT_EQ(do_connect("", no_share, {}, options), nullptr);
     EXPECT_EQ(machine.server.finish(), "old older new old self ");
 }
 

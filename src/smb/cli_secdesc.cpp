@@ -40,8 +40,9 @@ bool cli_set_secdesc(cli_state *cli, uint16_t fnum, const security_descriptor &s
         DEBUG(10, "marshall_sec_desc failed: %s\n", nt_errstr(status).c_str());
         return false;
     }
+    const bool dacl = sd.type & SEC_DESC_DACL_PRESENT; // even one without a list, which allows all
     const smb_writer params =
-        parameters(fnum, (sd.dacl ? SECINFO_DACL : 0u) | (sd.owner_sid ? SECINFO_OWNER : 0u) |
+        parameters(fnum, (dacl ? SECINFO_DACL : 0u) | (sd.owner_sid ? SECINFO_OWNER : 0u) |
                              (sd.group_sid ? SECINFO_GROUP : 0u));
     if (!cli_send_trans(cli, {.command = SMBnttrans,
                               .function = NT_TRANSACT_SET_SECURITY_DESC,
@@ -51,7 +52,7 @@ bool cli_set_secdesc(cli_state *cli, uint16_t fnum, const security_descriptor &s
         return false;
     }
     trans_reply ignored;
-    if (!cli_receive_trans(cli, ignored)) {
+    if (!cli_receive_trans(cli, ignored) || cli_is_error(cli)) {
         DEBUG(1, "NT_TRANSACT_SET_SECURITY_DESC failed\n");
         return false;
     }

@@ -10,7 +10,8 @@ const std::string dacl = "02001c0001000000"
 TEST(Descriptors, WhatWasReadCanBeSetAgain) {
     const std::string all = "01000480" + le32(20) + le32(32) + le32(0) + le32(44) + world + world +
                             dacl,
-                      list_only = "01000480" + le32(0) + le32(0) + le32(0) + le32(20) + dacl;
+                      list_only = "01000480" + le32(0) + le32(0) + le32(0) + le32(20) + dacl,
+                      all_allowed = "01000480" + le32(20) + le32(0) + le32(0) + le32(0) + world;
     const std::string query = "nt 6 0500000007000000 -";
     expect_operations({
         {"query_secdesc 5", query, "0 00000000 " + list_only, "ok " + list_only},
@@ -18,6 +19,9 @@ TEST(Descriptors, WhatWasReadCanBeSetAgain) {
         {"set_secdesc 5 " + all, "nt 3 0500000007000000 " + all, "0 - -", "ok"},
         {"set_secdesc 5 " + list_only, "nt 3 0500000004000000 " + list_only, "0xc0000022 - -",
          "fail"},
+        {"set_secdesc 5 " + list_only, "nt 3 0500000004000000 " + list_only, "0xc0000023 - -",
+         "fail"}, // for a question this would be no failure
+        {"set_secdesc 5 " + all_allowed, "nt 3 0500000005000000 " + all_allowed, "0 - -", "ok"},
         {"query_secdesc 5", query, "0 00000000 " + list_only.substr(0, 90), "fail"},
         {"query_secdesc 5", query, "0 00000000 -", "fail"},
         {"query_secdesc 5", query, "0xc0000022 - -", "fail"},
