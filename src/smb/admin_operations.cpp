@@ -40,28 +40,13 @@ static std::string field(const CLIENT_DFS_REFERRAL &one) {
     return fields(one.proximity, one.ttl, one.dfspath);
 }
 
-static void take(const arguments &args, size_t &next, secret &password) {
-    password = secret(args.text(next++));
-}
 static void take(const arguments &args, size_t &next, rap_user &user) {
-    rows::take(args, next, user.name);
-    take(args, next, user.password);
-    rows::take(args, next, user.password_age);
-    rows::take(args, next, user.privilege);
-    rows::take(args, next, user.home_directory);
-    rows::take(args, next, user.comment);
-    rows::take(args, next, user.flags);
-    rows::take(args, next, user.logon_script);
+    take_all(args, next, user.name, user.password, user.password_age, user.privilege,
+             user.home_directory, user.comment, user.flags, user.logon_script);
 }
 static void take(const arguments &args, size_t &next, rap_share &share) {
-    rows::take(args, next, share.name);
-    rows::take(args, next, share.type);
-    rows::take(args, next, share.comment);
-    rows::take(args, next, share.permissions);
-    rows::take(args, next, share.max_users);
-    rows::take(args, next, share.users);
-    rows::take(args, next, share.path);
-    take(args, next, share.password);
+    take_all(args, next, share.name, share.type, share.comment, share.permissions, share.max_users,
+             share.users, share.path, share.password);
 }
 
 // The server's status is the answer, also when there is none.

@@ -56,27 +56,31 @@ NTSTATUS cli_unlock64(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t l
 
 // ---- locking
 
-// The server waits, and so its answer may come later than others. True for an error of the server.
-static bool call_and_wait(cli_state *cli, smb_request request, int timeout, int64_t patience) {
+// The server waits, and so its answer may come later than others: `patience` is for that. An error
+// of the server is no failure here.
+static NTSTATUS lock(cli_state *cli, uint16_t fnum, places form, uint64_t offset, uint64_t length,
+                     int timeout, uint8_t type, int64_t patience) {
     constexpr int for_ever = std::numeric_limits<int>::max();
+    if (form == places::of_32_bits && !fits_32_bits(offset, length)) {
+        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
+        return NT_STATUS_INVALID_PARAMETER;
+    }
     const int usual = cli->timeout;
     if (timeout != 0)
         cli->timeout = timeout < 0 ? for_ever : int(std::min<int64_t>(patience, for_ever));
-    const bool replied = cli_send_smb(cli, std::move(request)) && cli_receive_smb(cli);
+    const bool replied =
+        cli_send_smb(cli, locking(cli, fnum, type, timeout, false, form, offset, length)) &&
+        cli_receive_smb(cli);
     cli->timeout = usual;
-    return replied;
+    return replied ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL;
 }
+
+static uint8_t type_of(int kind) { return kind == READ_LOCK ? SHARED_LOCK : 0; }
 
 bool cli_lock(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length, int timeout,
               int kind) {
-    if (!fits_32_bits(offset, length)) {
-        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
-        return false;
-    }
-    const uint8_t type = kind == READ_LOCK ? SHARED_LOCK : 0;
-    return call_and_wait(
-               cli, locking(cli, fnum, type, timeout, false, places::of_32_bits, offset, length),
-               timeout, 2 * int64_t{timeout} + 5000) &&
+    return lock(cli, fnum, places::of_32_bits, offset, length, timeout, type_of(kind),
+                2 * int64_t{timeout} + 5000) == NT_STATUS_OK &&
            !cli_is_error(cli);
 }
 
@@ -84,23 +88,16 @@ bool cli_lock64(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length,
                 int kind) {
     if (!(cli->capabilities & CAP_LARGE_FILES))
         return cli_lock(cli, fnum, offset, length, timeout, kind);
-    const uint8_t type = LARGE_FILES | (kind == READ_LOCK ? SHARED_LOCK : 0);
-    return call_and_wait(
-               cli, locking(cli, fnum, type, timeout, false, places::of_64_bits, offset, length),
-               timeout, int64_t{timeout} + 5000) &&
+    return lock(cli, fnum, places::of_64_bits, offset, length, timeout, LARGE_FILES | type_of(kind),
+                int64_t{timeout} + 5000) == NT_STATUS_OK &&
            !cli_is_error(cli);
 }
 
 NTSTATUS cli_locktype(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length, int timeout,
                       uint8_t type) {
-    if (!fits_32_bits(offset, length)) {
-        cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
-        return NT_STATUS_INVALID_PARAMETER;
-    }
-    const bool replied = call_and_wait(
-        cli, locking(cli, fnum, type, timeout, false, places::of_32_bits, offset, length), timeout,
-        int64_t{timeout} + 2000);
-    return replied ? cli_nt_error(cli) : NT_STATUS_UNSUCCESSFUL;
+    const NTSTATUS status =
+        lock(cli, fnum, places::of_32_bits, offset, length, timeout, type, int64_t{timeout} + 2000);
+    return status == NT_STATUS_OK ? cli_nt_error(cli) : status;
 }
 
 // ---- UNIX extensions

@@ -175,8 +175,9 @@ NTSTATUS cli_posix_hardlink(cli_state *cli, const std::string &existing, const s
 
 evhub_req *cli_posix_readlink_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli,
                                    const std::string &name, size_t size) {
-    const uint64_t most = (uint64_t{size} + 1) * (cli_ucs2(cli) ? 3 : 1); // and a terminator
-    return ask(ctx, ev, cli, UNIX_LINK, name, uint32_t(std::min<uint64_t>(most, 0xFFFF)));
+    constexpr size_t limit = 0xFFFF;
+    const size_t most = (std::min(size, limit) + 1) * (cli_ucs2(cli) ? 3 : 1); // and a terminator
+    return ask(ctx, ev, cli, UNIX_LINK, name, uint32_t(std::min(most, limit)));
 }
 
 NTSTATUS cli_posix_readlink_recv(evhub_req *req, const cli_state *cli, std::string &target,

@@ -1,56 +1,50 @@
 #include "smb/by_heart.h"
 #include "smb/cli_print.h"
+#include "smb/rap.h"
 #include "smb/socket_pair.h"
 
 namespace {
 
-using Printing = smb_socket_pair;
+std::string rap(uint16_t opcode, std::string_view params, std::string_view records,
+                const std::string &values) {
+    return "rap " + std::to_string(opcode) + " " + hex(rap_make_header(opcode, params, records)) +
+           values + " -";
+}
 
 TEST(PrintQueue, JobsAreListedWithWhatTheServerTellsRightly) {
     const no_log quiet;
-    const std::string question = "rap 76 4c007a57724c65680057577a57574444"
-                                 "7a7a00"
-                                 "7075620002"
-                                 "00e0ff00 -",
-                      times = "0000000000ca9a3b10270000"
-                              "00000000";
-    const auto job = [&](const std::string &user, const std::string &name) {
-        return "07000200" + user + times + name;
+    const std::string question = rap(76, "zWrLeh", "WWzWWDDzz", "70756200" + le16(2) + "e0ff00"),
+                      removal = rap(81, "W", "", le16(7));
+    const auto job = [](uint32_t user, uint32_t name) {
+        return le16(7) + le16(2) + le32(user) + le32(0) + le32(1000000000) + le32(10000) + le32(0) +
+               le32(name);
     };
     expect_operations({
         {"print_queue", question,
-         "0 0000001002000200 " + job("38100000", "3c100000") + job("00000000", "ffff0000") +
-             "616e6e00612e74787400",
+         "0 0000001002000200 " + job(0x1038, 0x103C) + job(0, 0xFFFF) + "616e6e00612e74787400",
          "> 7 2 ann 1000000000 10000 a.txt\n> 7 2 - 1000000000 10000 <ERROR>\nok 2"},
-        {"print_queue", question, "0 000000100200ffff " + job("00000000", "00050000") + "0700",
+        {"print_queue", question, "0 000000100200ffff " + job(0, 0x500) + "0700",
          "> 7 2 - 1000000000 10000 <ERROR>\nok 1"}, // below the converter, and one more job is cut
         {"print_queue", question, "0 05000000 -", "fail"},
-        {"printjob_del 7",
-         "rap 81 510057000007"
-         "00 -",
-         "0 6700 -", "ok 103"},
-        {"printjob_del 7",
-         "rap 81 510057000007"
-         "00 -",
-         "0 - -", "fail"},
+        {"printjob_del 7", removal, "0 6700 -", "ok 103"},
+        {"printjob_del 7", removal, "0 - -", "fail"},
     });
 }
 
 TEST(PrintQueue, SpoolFiles) {
+    const auto open = [](const std::string &access, const std::string &function) {
+        return "smb c0 ff0000000000" + access + "0600" + std::string(12, '0') + function +
+               std::string(24, '0') + " 0061000000";
+    };
     expect_operations({
-        {"spl_open a 577 4",
-         "smb c0 ff000000000041000600000000000000120000000000000000000000000"
-         "0 0061000000",
-         "0 ff0000000500 -", "ok 5"}, // to write, made or emptied
-        {"spl_open a 0 7",
-         "smb c0 ff0000000000ff000600000000000000010000000000000000000000000"
-         "0 0061000000",
-         "0 ff000000 -", "fail"},
+        {"spl_open a 577 4", open("4100", "1200"), "0 ff0000000500 -", "ok 5"}, // made or emptied
+        {"spl_open a 0 7", open("ff00", "0100"), "0 ff000000 -", "fail"},
         {"spl_close 5", "smb c2 0500ffffffff -", "0 - -", "ok"},
         {"spl_close 5", "smb c2 0500ffffffff -", "1/6 - -", "fail"},
     });
 }
 
+using Printing = smb_socket_pair;
 TEST_F(Printing, ASpoolFileMayBeLocked) {
     cli->use_oplocks = true;
     say({1, 0xC0, "ff0000000500"});

@@ -44,10 +44,8 @@ static void take(const arguments &args, size_t &next, dom_sid &sid) {
 }
 static void take(const arguments &args, size_t &next, SMB_NTQUOTA_STRUCT &quota) {
     quota.qtype = SMB_QUOTA_TYPE(args.number(next++));
-    for (uint64_t *const size : {&quota.used_space, &quota.soft_limit, &quota.hard_limit})
-        take(args, next, *size);
-    take(args, next, quota.quota_flags);
-    take(args, next, quota.sid);
+    take_all(args, next, quota.used_space, quota.soft_limit, quota.hard_limit, quota.quota_flags,
+             quota.sid);
 }
 
 // ---- what differs from the functions

@@ -40,13 +40,7 @@ template <class... F> std::string result(NTSTATUS status, const F &...fields) {
 }
 inline std::string result(int number) { return result(number != -1, number); }
 
-// Queries whose record may be missing.
-template <class R, class F>
-std::string record(bool success, const std::optional<R> &found, F show) {
-    return success && found ? show(*found) : result(success);
-}
-
-// {"echo", row([](cli_state *cli, const arguments &a) { return result(...); })},
+// {"read", row(read_file)}: the function reads its arguments itself.
 inline smb_operation row(std::string (*run)(cli_state *cli, const arguments &args)) {
     return [run](cli_state *cli, const words &all) { return run(cli, {all}); };
 }
@@ -63,8 +57,14 @@ inline void take(const arguments &args, size_t &next, std::string &value) {
 inline void take(const arguments &args, size_t &next, DATA_BLOB &value) {
     value = unhex(args.text(next++));
 }
+inline void take(const arguments &args, size_t &next, secret &value) {
+    value = secret(args.text(next++));
+}
 template <std::integral T> void take(const arguments &args, size_t &next, T &value) {
     value = T(args.number(next++));
+}
+template <class... T> void take_all(const arguments &args, size_t &next, T &...members) {
+    (take(args, next, members), ...);
 }
 
 struct answer {

@@ -7,131 +7,83 @@
 
 using namespace rows;
 
-namespace {
+// ---- records, in the order in which the functions tell them
 
-struct listing { // collects what a callback gets
-    std::string lines;
-    rap_listing add() {
-        return [this](const std::string &name, uint32_t type, const std::string &comment) {
-            lines += line(">", name, type, comment) + "\n";
-        };
-    }
-};
+static void take(const arguments &args, size_t &next, ntcreate_args &file) {
+    take_all(args, next, file.name, file.create_flags, file.desired_access, file.file_attributes,
+             file.share_access, file.create_disposition, file.create_options, file.security_flags);
+}
+static void take(const arguments &args, size_t &next, unix_extensions &wanted) {
+    take_all(args, next, wanted.major, wanted.minor, wanted.capabilities_low,
+             wanted.capabilities_high);
+}
+static std::string field(const unix_extensions &found) {
+    return fields(found.major, found.minor, found.capabilities_low, found.capabilities_high);
+}
+static std::string field(const fs_volume &volume) {
+    return fields(volume.label, volume.serial_number, volume.created);
+}
+static std::string field(const fs_full_size &size) {
+    return fields(size.total_units, size.caller_units, size.actual_units, size.sectors_per_unit,
+                  size.bytes_per_sector);
+}
+static std::string field(const posix_fs_info &info) {
+    return fields(info.optimal_transfer_size, info.block_size, info.total_blocks,
+                  info.blocks_available, info.user_blocks_available, info.total_file_nodes,
+                  info.free_file_nodes, info.identifier);
+}
 
-} // namespace
+// ---- what differs from the functions
+
+static std::string errstr(cli_state *cli, const arguments &) { return line("ok", cli_errstr(cli)); }
+
+static std::string read_file(cli_state *cli, const arguments &a) { // FNUM OFFSET SIZE
+    DATA_BLOB data(std::min<uint64_t>(a.number(2), 64 << 20));
+    const ssize_t got = cli_read(cli, uint16_t(a.number(0)), data, a.number(1));
+    data.resize(size_t(std::max<ssize_t>(got, 0)));
+    return result(got >= 0, std::span<const uint8_t>(data), got);
+}
+static std::string write_file(cli_state *cli, const arguments &a) { // FNUM MODE DATA OFFSET
+    const ssize_t put =
+        cli_write(cli, uint16_t(a.number(0)), uint16_t(a.number(1)), unhex(a.text(2)), a.number(3));
+    return result(put >= 0, put);
+}
+
+static NTSTATUS force_encryption(cli_state *cli, const std::string &user, const secret &password,
+                                 const std::string &domain) {
+    return cli_force_encryption(cli, user, &password, domain);
+}
+
+static std::string old_volume_info(cli_state *cli, const arguments &) { // knows no time
+    std::optional<fs_volume> found;
+    const bool done = cli_get_fs_volume_info_old(cli, found);
+    return found ? result(done, found->label, found->serial_number) : result(done);
+}
 
 operation_table road_operations() {
-    using args = arguments;
     return {
-        {"errstr", row([](cli_state *cli, const args &) { return line("ok", cli_errstr(cli)); })},
-        {"echo", row([](cli_state *cli, const args &a) {
-             return result(cli_echo(cli, uint16_t(a.number(0)), unhex(a.text(1))));
-         })},
+        {"errstr", row(errstr)},
+        {"echo", call(cli_echo)},
 
-        {"ntcreate", row([](cli_state *cli, const args &a) {
-             uint16_t fnum = 0;
-             const NTSTATUS status = cli_ntcreate(cli,
-                                                  {.name = a.text(0),
-                                                   .create_flags = uint32_t(a.number(1)),
-                                                   .desired_access = uint32_t(a.number(2)),
-                                                   .file_attributes = uint32_t(a.number(3)),
-                                                   .share_access = uint32_t(a.number(4)),
-                                                   .create_disposition = uint32_t(a.number(5)),
-                                                   .create_options = uint32_t(a.number(6)),
-                                                   .security_flags = uint8_t(a.number(7))},
-                                                  fnum);
-             return result(status, fnum);
-         })},
-        {"open", row([](cli_state *cli, const args &a) {
-             uint16_t fnum = 0;
-             const NTSTATUS status =
-                 cli_open(cli, a.text(0), int(a.number(1)), int(a.number(2)), fnum);
-             return result(status, fnum);
-         })},
-        {"close", row([](cli_state *cli, const args &a) {
-             return result(cli_close(cli, uint16_t(a.number(0))));
-         })},
-        {"read", row([](cli_state *cli, const args &a) { // FNUM OFFSET SIZE
-             DATA_BLOB data(std::min<uint64_t>(a.number(2), 64 << 20));
-             const ssize_t got = cli_read(cli, uint16_t(a.number(0)), data, a.number(1));
-             data.resize(size_t(std::max<ssize_t>(got, 0)));
-             return result(got >= 0, std::span<const uint8_t>(data), got);
-         })},
-        {"write", row([](cli_state *cli, const args &a) { // FNUM MODE DATA OFFSET
-             const ssize_t put = cli_write(cli, uint16_t(a.number(0)), uint16_t(a.number(1)),
-                                           unhex(a.text(2)), a.number(3));
-             return result(put >= 0, put);
-         })},
+        {"ntcreate", call(cli_ntcreate)},
+        {"open", call(cli_open)},
+        {"close", call(cli_close)},
+        {"read", row(read_file)},
+        {"write", row(write_file)},
 
-        {"oem_change_password", row([](cli_state *cli, const args &a) {
-             return result(
-                 cli_oem_change_password(cli, a.text(0), secret(a.text(1)), secret(a.text(2))));
-         })},
-        {"RNetShareEnum", row([](cli_state *cli, const args &) {
-             listing list;
-             const int count = cli_RNetShareEnum(cli, list.add());
-             return list.lines + result(count >= 0, count);
-         })},
-        {"NetServerEnum", row([](cli_state *cli, const args &a) {
-             listing list;
-             const bool some = cli_NetServerEnum(cli, a.text(0), uint32_t(a.number(1)), list.add());
-             return list.lines + result(some);
-         })},
-        {"NetWkstaUserLogon", row([](cli_state *cli, const args &a) {
-             return result(cli_NetWkstaUserLogon(cli, a.text(0), a.text(1)));
-         })},
+        {"oem_change_password", call(cli_oem_change_password)},
+        {"RNetShareEnum", call(cli_RNetShareEnum)},
+        {"NetServerEnum", call(cli_NetServerEnum)},
+        {"NetWkstaUserLogon", call(cli_NetWkstaUserLogon)},
 
-        {"force_encryption", row([](cli_state *cli, const args &a) { // USER PASSWORD DOMAIN
-             const secret password(a.text(1));
-             return result(cli_force_encryption(cli, a.text(0), &password, a.text(2)));
-         })},
-        {"unix_extensions_version", row([](cli_state *cli, const args &) {
-             unix_extensions found;
-             const NTSTATUS status = cli_unix_extensions_version(cli, found);
-             return result(status, found.major, found.minor, found.capabilities_low,
-                           found.capabilities_high);
-         })},
-        {"set_unix_extensions_capabilities", row([](cli_state *cli, const args &a) {
-             return result(cli_set_unix_extensions_capabilities(
-                 cli, {uint16_t(a.number(0)), uint16_t(a.number(1)), uint32_t(a.number(2)),
-                       uint32_t(a.number(3))}));
-         })},
-        {"get_fs_attr_info", row([](cli_state *cli, const args &) {
-             std::optional<uint32_t> found;
-             const bool success = cli_get_fs_attr_info(cli, found);
-             return record(success, found, [](uint32_t flags) { return line("ok", flags); });
-         })},
-        {"get_fs_volume_info_old", row([](cli_state *cli, const args &) {
-             std::optional<fs_volume> found;
-             const bool success = cli_get_fs_volume_info_old(cli, found);
-             return record(success, found, [](const fs_volume &volume) {
-                 return line("ok", volume.label, volume.serial_number);
-             });
-         })},
-        {"get_fs_volume_info", row([](cli_state *cli, const args &) {
-             std::optional<fs_volume> found;
-             const bool success = cli_get_fs_volume_info(cli, found);
-             return record(success, found, [](const fs_volume &volume) {
-                 return line("ok", volume.label, volume.serial_number, volume.created);
-             });
-         })},
-        {"get_fs_full_size_info", row([](cli_state *cli, const args &) {
-             std::optional<fs_full_size> found;
-             const bool success = cli_get_fs_full_size_info(cli, found);
-             return record(success, found, [](const fs_full_size &size) {
-                 return line("ok", size.total_units, size.caller_units, size.actual_units,
-                             size.sectors_per_unit, size.bytes_per_sector);
-             });
-         })},
-        {"get_posix_fs_info", row([](cli_state *cli, const args &) {
-             std::optional<posix_fs_info> found;
-             const bool success = cli_get_posix_fs_info(cli, found);
-             return record(success, found, [](const posix_fs_info &info) {
-                 return line("ok", info.optimal_transfer_size, info.block_size, info.total_blocks,
-                             info.blocks_available, info.user_blocks_available,
-                             info.total_file_nodes, info.free_file_nodes, info.identifier);
-             });
-         })},
+        {"force_encryption", call(force_encryption)},
+        {"unix_extensions_version", call(cli_unix_extensions_version)},
+        {"set_unix_extensions_capabilities", call(cli_set_unix_extensions_capabilities)},
+        {"get_fs_attr_info", call(cli_get_fs_attr_info)},
+        {"get_fs_volume_info_old", row(old_volume_info)},
+        {"get_fs_volume_info", call(cli_get_fs_volume_info)},
+        {"get_fs_full_size_info", call(cli_get_fs_full_size_info)},
+        {"get_posix_fs_info", call(cli_get_posix_fs_info)},
     };
 }
 
