@@ -14,15 +14,8 @@ struct RpcDrive : ToolTest {
     std::string drive(const std::string &environment, const std::string &arguments,
                       const std::string &lines) const {
         std::ofstream(T + "/lines") << lines;
-        const std::string command = environment + " " + programs + "/rpc_drive -c " + T +
-                                    "/lan.conf " + arguments + " < " + T + "/lines 2> " + T +
-                                    "/log";
-        FILE *pipe = popen(command.c_str(), "r");
-        std::string answer;
-        for (int c; (c = getc(pipe)) != EOF;)
-            answer += char(c);
-        pclose(pipe);
-        return answer;
+        return output_of(environment + " " + programs + "/rpc_drive -c " + T + "/lan.conf " +
+                         arguments + " < " + T + "/lines 2> " + T + "/log");
     }
     std::string ask(const std::string &binding, const std::string &interface,
                     const std::string &lines, const std::string &options = "") const {

@@ -1,5 +1,6 @@
 #pragma once
-// For tests that run the built tool as root, on a small configuration of its own.
+// For tests that run the built programs. ToolTest runs the tool as root, on a small configuration of
+// its own.
 #include "base/testing.h"
 #include "base/util_file.h"
 #include "config/loadparm.h"
@@ -10,6 +11,16 @@
 #include <sys/stat.h>
 
 inline std::string content(const std::string &path) { return file_load(path).value_or(""); }
+
+// What a shell command prints.
+inline std::string output_of(const std::string &command) {
+    std::string output;
+    FILE *pipe = popen(command.c_str(), "r");
+    for (int c; (c = getc(pipe)) != EOF;)
+        output += char(c);
+    pclose(pipe);
+    return output;
+}
 
 class ToolTest : public testing::Test {
   protected:

@@ -1,11 +1,5 @@
 // The SMB client against fake_server, both as programs: all but the network is real.
-#include "base/testing.h"
-#include "base/util_file.h"
-
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <string>
+#include "run_tool.h"
 
 namespace {
 
@@ -13,21 +7,14 @@ struct SmbDrive : testing::Test {
     const std::string folder = test_directory();
     const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
 
-    std::string noted() const { return file_load(folder + "/seen").value_or(""); }
+    std::string noted() const { return content(folder + "/seen"); }
     // What the drive answers to these lines.
     std::string drive(const std::string &server, const std::string &arguments,
                       const std::string &lines) const {
         std::ofstream(folder + "/lines") << lines;
-        const std::string command = "ZERIRO_PROG='" + programs + "/fake_server --log " + folder +
-                                    "/seen " + server + "' " + programs + "/smb_drive " +
-                                    arguments + " 127.0.0.1 'IPC$' < " + folder +
-                                    "/lines 2> /dev/null";
-        FILE *pipe = popen(command.c_str(), "r");
-        std::string answer;
-        for (int c; (c = getc(pipe)) != EOF;)
-            answer += char(c);
-        pclose(pipe);
-        return answer;
+        return output_of("ZERIRO_PROG='" + programs + "/fake_server --log " + folder + "/seen " +
+                         server + "' " + programs + "/smb_drive " + arguments +
+                         " 127.0.0.1 'IPC$' < " + folder + "/lines 2> /dev/null");
     }
 };
 
@@ -71,12 +58,11 @@ TEST_F(SmbDrive, TheServerAnswersByHeart) {
                     "close 5\nclose 6\nRNetShareEnum\nget_fs_attr_info\nclose 7\n"),
               "ready\nok\nfail ERRbadfid\n> DATA 0 Files\nok 1\nok 7\n"
               "fail NT_STATUS_NOT_IMPLEMENTED\n");
-    EXPECT_EQ(file_load(folder + "/requests").value_or(""),
-              "smb 04 0500ffffffff -\n"
-              "smb 04 0600ffffffff -\n"
-              "rap 0 000057724c65680042313342577a000100e0ff -\n"
-              "trans2 3 0501 -\n"
-              "smb 04 0700ffffffff -\n");
+    EXPECT_EQ(content(folder + "/requests"), "smb 04 0500ffffffff -\n"
+                                             "smb 04 0600ffffffff -\n"
+                                             "rap 0 000057724c65680042313342577a000100e0ff -\n"
+                                             "trans2 3 0501 -\n"
+                                             "smb 04 0700ffffffff -\n");
 }
 
 TEST_F(SmbDrive, AShareIsConnectedOnce) {
