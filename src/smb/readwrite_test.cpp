@@ -131,6 +131,32 @@ TEST(Pull, EndsWithTheFileHoweverMuchWasAskedFor) {
     EXPECT_EQ(received, 3u);
 }
 
+TEST(Chain, AFileIsWrittenAndClosedByOnePacket) {
+    fake_smb server({.users = {{"games", {"OldPass1"}}}, .files = {{"f", {}}}});
+    {
+        fake_client client(server);
+        cli_state *cli = client.cli;
+        ASSERT_EQ(client.log_on("games", "OldPass1", "DATA"), NT_STATUS_OK);
+        uint16_t fnum = 0;
+        ASSERT_EQ(cli_open(cli, "\\f", O_RDWR, DENY_NONE, fnum), NT_STATUS_OK);
+        const std::vector<smb_request> chain{
+            cli_write_andx_create(cli, fnum, 0, bytes_of("hello"), 0), cli_close_create(fnum)};
+        const auto check = [](evhub_req *req) {
+            uint32_t written = 0;
+            EXPECT_EQ(cli_write_andx_recv(req, written), NT_STATUS_OK);
+            EXPECT_EQ(written, 5u);
+            return cli_close_recv(req, 1);
+        };
+        EXPECT_EQ(cli_sync_with(cli, cli_smb_chain_send, check, chain), NT_STATUS_OK);
+
+        DATA_BLOB back(9);
+        ASSERT_EQ(cli_open(cli, "\\f", O_RDWR, DENY_NONE, fnum), NT_STATUS_OK);
+        EXPECT_EQ(cli_read(cli, fnum, back, 0), 5);
+        EXPECT_EQ(hex(back), "68656c6c6f00000000");
+    }
+    EXPECT_EQ(server.finish(), "");
+}
+
 DATA_BLOB numbers(size_t size) { // no two blocks are alike
     DATA_BLOB data(size);
     for (size_t i = 0; i < size; i++)
