@@ -146,6 +146,34 @@ TEST_F(AsyncSmb, ARequestGivenUpHalfWrittenEndsTheConnection) {
     EXPECT_FALSE(cli_state_is_connected(cli));
 }
 
+TEST_F(AsyncSmb, WhatIsNotSentYetHasNoReply) {
+    const DATA_BLOB much(4 << 20); // the next request waits behind it
+    evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});
+    evhub_req *next = echo();
+    char begun;
+    while (recv(server.get(), &begun, 1, MSG_PEEK | MSG_DONTWAIT) != 1)
+        turn();
+    say({0, SMBecho, "0900"});
+    say({1, SMBecho, "0100"});
+    say({DATA_BLOB{0x85, 0, 0, 0}});
+    for (int i = 0; i < 3; i++)
+        turn();
+    EXPECT_TRUE(evhub_req_is_in_progress(next));
+    hmem_free(large);
+}
+
+TEST_F(AsyncSmb, OnlyAnOplockIsGivenBackWithoutAnAnswer) {
+    for (const uint8_t kind : {uint8_t(2), uint8_t(0)}) {
+        smb_request request{.command = SMBlockingX};
+        request.words.u16(0xFF).u16(0).u16(5).u8(kind).zeros(9);
+        say({1, SMBlockingX, "", "", 0xC0000054});
+        EXPECT_EQ(finish(cli_smb_send(frame, ev, cli, std::move(request))),
+                  kind == 2 ? NT_STATUS_OK : NT_STATUS_FILE_LOCK_CONFLICT);
+        connect_again();
+        cli->mid = 1;
+    }
+}
+
 TEST_F(AsyncSmb, EchoesAreCountedAndCompared) {
     const DATA_BLOB ping = unhex("70696e67");
     say({1, SMBecho, "0100", "70696e67"});

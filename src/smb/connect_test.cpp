@@ -213,6 +213,16 @@ TEST(Negotiation, WhatTheServerTells) {
     EXPECT_EQ(cli.server_domain, "TESTS");
     EXPECT_GE(cli.negotiate_blob.size(), 8u);
     EXPECT_NEAR(double(cli.server_time), double(time(nullptr)), 60);
+    EXPECT_EQ(cli.neg_session_key, 0x01020304u);
+}
+
+TEST(Negotiation, TextsMayBeKeptInTheDosCharset) {
+    fake_smb server;
+    fake_client client(server);
+    setenv("CLI_FORCE_ASCII", "", 1);
+    EXPECT_EQ(cli_negprot(client.cli), NT_STATUS_OK);
+    unsetenv("CLI_FORCE_ASCII");
+    EXPECT_FALSE(cli_ucs2(client.cli));
 }
 
 TEST(Negotiation, AnswersThatCannotBe) {

@@ -57,6 +57,15 @@ TEST(FileSystem, VolumesAndTheirLabels) {
     EXPECT_EQ(volume(number, cli_get_fs_volume_info_old), "nothing");
 }
 
+TEST(FileSystem, AttributesComeWithTheirNames) {
+    for (const std::string tail : {"ff000000 04000000", "ff000000 040000"})
+        asked("07000000" + tail, [&](cli_state *cli) {
+            std::optional<uint32_t> attributes;
+            EXPECT_TRUE(cli_get_fs_attr_info(cli, attributes));
+            EXPECT_EQ(attributes, tail.size() == 17 ? std::optional(7u) : std::nullopt);
+        });
+}
+
 TEST(FileSystem, SizesComeInOneLengthOnly) {
     const std::string units = "0100000000000000 0200000000000000 0300000000000000 ";
     for (const std::string tail : {"04000000 05000000", "04000000 050000", "04000000 0500000000"})

@@ -37,10 +37,12 @@ TEST(FullConnection, IsLoggedOnAndAttached) {
     server_on_port server(games);
     cli_state *cli = nullptr;
     const secret password("OldPass1");
-    ASSERT_EQ(cli_full_connection(cli, server.target(), "IPC$", "IPC", "games", "HOME", &password),
+    ASSERT_EQ(cli_full_connection(cli, server.target(CLI_CONN_OPLOCKS), "IPC$", "IPC", "games",
+                                  "HOME", &password),
               NT_STATUS_OK);
     EXPECT_EQ(cli->user_name + "/" + cli->domain + "/" + cli->device, "games/HOME/IPC");
     EXPECT_TRUE(cli->password && *cli->password == password);
+    EXPECT_TRUE(cli->use_oplocks && !cli->use_level2_oplocks);
     cli_shutdown(cli);
     EXPECT_EQ(server.server.finish(), "logon games NT_STATUS_OK\n");
 }

@@ -116,6 +116,10 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0), -1);
     say({4, SMBwriteX, "ff000000 0500 0000 0000 0000"});
     EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("abcd"), 0), -1);
+
+    const auto source = [](std::span<uint8_t>) { return size_t{3}; };
+    say({5, SMBwriteX, "ff000000 0000 0000 0000 0000"});
+    EXPECT_EQ(cli_push(cli, 5, 0, 0, 0, source), NT_STATUS_UNEXPECTED_NETWORK_ERROR);
 }
 
 TEST(Pull, EndsWithTheFileHoweverMuchWasAskedFor) {

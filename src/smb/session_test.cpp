@@ -150,6 +150,49 @@ TEST_F(Session, ThePathOfAShareIsWrittenInCapitals) {
                                    "3f3f3f3f3f00");
 }
 
+TEST_F(Session, TheLogonTellsWhatWeCanDo) {
+    for (const uint32_t bits : {EXTENDED, PLAIN})
+        for (const bool old_errors : {false, true}) {
+            fake_smb server(with(games, capabilities(bits | 0x3A3)));
+            {
+                fake_client client(server);
+                client.cli->force_dos_errors = client.cli->use_level2_oplocks = old_errors;
+                EXPECT_EQ(client.log_on("games@HOME", "OldPass1"),
+                          bits == EXTENDED ? NT_STATUS_OK : NT_STATUS_LOGON_FAILURE);
+            }
+            EXPECT_EQ(server.finish(), "");
+            const DATA_BLOB &words = server.seen.at(1).words;
+            const bool extended = words.size() == 24;
+            EXPECT_EQ(extended, bits == EXTENDED);
+            EXPECT_EQ(get_le32(&words[words.size() - 4]),
+                      0xC01Cu | (old_errors ? 0x80 : 0x40) | (extended ? 0x80000000 : 0));
+            EXPECT_EQ(get_le32(&words[10]), extended ? 0 : 0x01020304u);
+        }
+}
+
+TEST_F(Session, APasswordThatTheDosCharsetLacksIsNotSent) {
+    for (const char *name : {"client lanman auth", "client plaintext auth"})
+        set(name);
+    fake_smb server(with(games, dialect(6), security(1)));
+    {
+        fake_client client(server);
+        EXPECT_EQ(client.log_on("games", "пароль"), NT_STATUS_NO_MEMORY);
+    }
+    EXPECT_EQ(server.finish(), "");
+    EXPECT_EQ(server.seen.size(), 1u);
+}
+
+TEST_F(Session, TheTreeTellsItsKind) {
+    fake_smb server(games);
+    server.on(SMBtconX, [](const fake_request &) {
+        return std::vector<fake_reply>{{.words = fake_words({0xFF, 0, 3}), .bytes = {'A', ':', 0}}};
+    });
+    fake_client client(server);
+    EXPECT_EQ(client.log_on("games", "OldPass1", "pub"), NT_STATUS_OK);
+    EXPECT_EQ(client.cli->device, "A:");
+    EXPECT_TRUE(client.cli->dfs_root && client.cli->win95_server);
+}
+
 TEST_F(Session, ResponsesOfTheCallerAreSentAsTheyAre) {
     fake_smb server(with(games, capabilities(PLAIN)));
     const secret lm(std::string(24, 'l')), nt(std::string(24, 'n'));

@@ -255,6 +255,22 @@ TEST_P(Transactions, PiecesMayComeInAnyOrder) {
     EXPECT_EQ(reply.data, turned);
 }
 
+TEST(TransactionReplies, ATotalDoesNotGrow) {
+    const no_log quiet;
+    fake_smb server;
+    server.on_trans(SMBtrans2, 9, [](const fake_trans &) {
+        return fake_trans_reply{
+            .data = counted(100), .cuts = {50}, .spoil = [](size_t packet, DATA_BLOB &words) {
+                put_le16(&words[2], uint16_t(100 + packet));
+            }};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    trans_reply reply;
+    EXPECT_EQ(cli_trans(client.cli, {.command = SMBtrans2, .setup = {9}, .max_data = 1000}, reply),
+              NT_STATUS_INVALID_NETWORK_RESPONSE);
+}
+
 TEST(TransactionReplies, StatusesPassOrEndThem) {
     fake_smb server;
     server.on_trans(SMBtrans2, 9, [](const fake_trans &trans) {

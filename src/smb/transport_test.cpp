@@ -197,14 +197,19 @@ TEST_F(Transport, AWrongSignatureEndsTheConnectionUnlessTheServerOnlyReflectsIt)
     cli->signing = smb_signing_init(true, true);
     EXPECT_TRUE(cli_set_signing_negotiated(cli));
     EXPECT_TRUE(cli_simple_set_signing(cli, secret("key")));
-    for (const uint8_t command : {SMBsesssetupX, SMBecho}) {
+    const struct {
+        uint8_t command;
+        uint32_t status;
+        bool reflected; // by a server that only copied the header of what it refused
+    } cases[] = {
+        {SMBsesssetupX, 0xC000006D, true}, {SMBsesssetupX, 0, false}, {SMBecho, 0xC000006D, false}};
+    for (const auto &[command, status, reflected] : cases) {
+        connect_again();
         EXPECT_TRUE(cli_send_smb(cli, {.command = command}));
         const DATA_BLOB request = heard();
-        DATA_BLOB reply =
-            packet({get_le16(&request[34]), command, "", "", 0xC000006D, 0x80, 0x4004});
+        DATA_BLOB reply = packet({get_le16(&request[34]), command, "", "", status, 0x80, 0x4004});
         std::copy_n(&request[18], 8, &reply[18]);
         say(reply);
-        const bool reflected = command == SMBsesssetupX;
         EXPECT_EQ(cli_receive_smb(cli), reflected);
         EXPECT_EQ(cli->rw_error, CLI_RW_BAD_SIG);
         EXPECT_EQ(cli_state_is_connected(cli), reflected);
