@@ -150,15 +150,23 @@ TEST_F(AsyncSmb, WhatIsNotSentYetHasNoReply) {
     const DATA_BLOB much(4 << 20); // the next request waits behind it
     evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});
     evhub_req *next = echo();
-    char begun;
-    while (recv(server.get(), &begun, 1, MSG_PEEK | MSG_DONTWAIT) != 1)
+    say({0, SMBecho, "0900"}); // no multiplex id, like that one
+    for (int i = 0; i < 4; i++) { // until the socket is full, and this is read
+        say({DATA_BLOB{0x85, 0, 0, 0}});
         turn();
-    say({0, SMBecho, "0900"});
-    say({1, SMBecho, "0100"});
-    say({DATA_BLOB{0x85, 0, 0, 0}});
-    for (int i = 0; i < 3; i++)
-        turn();
-    EXPECT_TRUE(evhub_req_is_in_progress(next));
+    }
+    DATA_BLOB heard_all(39 + much.size() + 39);
+    for (size_t have = 0; have < heard_all.size();) {
+        const ssize_t got =
+            recv(server.get(), &heard_all[have], heard_all.size() - have, MSG_DONTWAIT);
+        if (got > 0)
+            have += size_t(got);
+        else
+            turn();
+    }
+    say({2, SMBecho, "0200"});
+    EXPECT_EQ(finish(next, 1), NT_STATUS_OK);
+    EXPECT_EQ(reply.words.u16(0), 2);
     hmem_free(large);
 }
 

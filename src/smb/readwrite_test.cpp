@@ -122,6 +122,12 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(cli_push(cli, 5, 0, 0, 0, source), NT_STATUS_UNEXPECTED_NETWORK_ERROR);
 }
 
+TEST_F(ReadWrite, APipeIsToldWhereAMessageBegins) {
+    say({1, SMBwriteX, "ff000000 0400 0000 0000 0000"});
+    EXPECT_EQ(cli_write(cli, 5, PIPE_START_MESSAGE, bytes_of("abcd"), 0), 4);
+    EXPECT_EQ(heard_words().substr(28, 8), "08000400"); // and how long it is
+}
+
 TEST(Pull, EndsWithTheFileHoweverMuchWasAskedFor) {
     fake_smb server({.users = {{"games", {"OldPass1"}}}, .files = {{"f", {1, 2, 3}}}});
     fake_client client(server);
