@@ -76,11 +76,27 @@ class Accounts : public ToolTest {
     }
 };
 
-// Where a flush costs nothing.
-class AccountsInMemory : public Accounts {
+// Where a flush costs nothing; with each backend.
+class AccountsInMemory : public Accounts, public testing::WithParamInterface<const char *> {
   protected:
     AccountsInMemory() { T = test_directory("/dev/shm"); }
+    void SetUp() override {
+        Accounts::SetUp();
+        configure("  passdb backend = " + std::string(GetParam()) + ":" + path() + "\n");
+    }
+    std::string path() { return T + "/private/passdb.kvs"; }
+    bool is_text() { return GetParam() == std::string("credtable"); }
+
+    // The account, but for the times; "" when there is none.
+    std::string stored(const std::string &user) {
+        if (!is_text())
+            return Accounts::stored(user);
+        const std::string text = "\n" + content(path());
+        const size_t line = text.find("\n" + user + ":");
+        return line == text.npos ? "" : text.substr(line, text.find("LCT-", line) - line);
+    }
 };
+INSTANTIATE_TEST_SUITE_P(, AccountsInMemory, testing::Values("kvssam", "credtable"));
 
 const char policies[][40] = {
     "min password length",           "password history",     "user must logon to change password",
@@ -264,7 +280,7 @@ TEST_F(Accounts, KilledAtAnyMoment) {
 }
 
 // Every call that changes a file fails once, and is once the last thing that happens.
-TEST_F(AccountsInMemory, AnyWriteMayFail) {
+TEST_P(AccountsInMemory, AnyWriteMayFail) {
     ASSERT_EQ(run("-s -a games"), 0);
     ASSERT_EQ(run("-s -n games"), 0);
     failing_calls first([&] { return start("-h"); });
@@ -300,7 +316,8 @@ TEST_F(AccountsInMemory, AnyWriteMayFail) {
                 EXPECT_EQ(now, after);
             } else if (error != 0) {
                 EXPECT_EQ(status, 1);
-                EXPECT_NE(now, after);
+                // A text file has been replaced when the directory's flush fails.
+                EXPECT_TRUE(now != after || (is_text() && after.empty()));
                 EXPECT_TRUE(err.starts_with("Failed to "));
             }
             // A new account is there, but disabled, before it has its password.
