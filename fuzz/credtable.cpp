@@ -14,8 +14,8 @@ void try_input(std::string_view input) {
     samu *account = samu_new(hmem_tos()), *changed = samu_new(hmem_tos());
     const bool found = methods->getsampwnam(account, "tux") == NT_STATUS_OK;
     pdb_search search{PDB_SEARCH_USERS, {}, false, nullptr};
-    methods->search_users(&search, 0);
-    pdb_search_entries(&search, 0, 1000);
+    if (methods->search_users(&search, 0)) // not in a file that holds no lines
+        pdb_search_entries(&search, 0, 1000);
     if (found && pdb_set_plaintext_passwd(account, secret("abc")) &&
         methods->update_sam_account(account) == NT_STATUS_OK) {
         assert(methods->getsampwnam(changed, "tux") == NT_STATUS_OK);
