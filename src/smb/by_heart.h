@@ -6,6 +6,7 @@
 //     });
 #include "smb/fake_client.h"
 #include "smb/operations.h"
+#include "smb/rap.h"
 #include "text/str_list.h"
 
 #include <gtest/gtest.h>
@@ -45,6 +46,13 @@ inline void expect_operations(const std::vector<operation_case> &cases,
                       [](const std::string &line) { return line.starts_with("logon"); });
         EXPECT_EQ(server.logged, expected) << one.operation;
     }
+}
+
+// The request of a RAP call, as a server sees it: the letters, then what stands behind them.
+inline std::string rap(uint16_t opcode, std::string_view params, std::string_view records,
+                       const std::string &values, const std::string &record = "-") {
+    return "rap " + std::to_string(opcode) + " " + hex(rap_make_header(opcode, params, records)) +
+           values + " " + record;
 }
 
 // Parts of records, in hexadecimal: numbers of 2, 4 and 8 bytes, and times.

@@ -6,6 +6,8 @@
 #include "base/util_misc.h"
 #include "smb/trans2.h"
 
+#include <deque>
+
 constexpr uint64_t MOST = 256 << 20; // bytes of replies for one listing
 constexpr NTSTATUS NO_MORE_FILES = NT_STATUS_DOS(ERRDOS, 18), BUSY = NT_STATUS_DOS(ERRSRV, 1);
 
@@ -93,8 +95,8 @@ class search {
     search(cli_state *connection, const std::string &mask, uint16_t attributes)
         : cli(connection), search_attributes(attributes), last_name(mask) {}
 
-    bool run(); // false: failed
-    std::vector<cli_file_info> found;
+    bool run();                      // false: failed
+    std::deque<cli_file_info> found; // may be many: growing copies none
 
   private:
     enum class round { again, next, end, failed };
@@ -244,7 +246,7 @@ int cli_list_old(cli_state *cli, const std::string &mask, uint16_t attributes,
     constexpr uint8_t SMBsearch = 0x81, SMBfclose = 0x84;
     const uint16_t at_once =
         uint16_t((std::clamp<uint32_t>(cli->max_buffer_size, 100, 0xFFFF) - 100) / OLD_ENTRY);
-    std::vector<cli_file_info> found;
+    std::deque<cli_file_info> found;
     DATA_BLOB key;
     uint64_t received = 0;
     bool sound = true;

@@ -1,15 +1,8 @@
 #include "smb/by_heart.h"
 #include "smb/cli_print.h"
-#include "smb/rap.h"
 #include "smb/socket_pair.h"
 
 namespace {
-
-std::string rap(uint16_t opcode, std::string_view params, std::string_view records,
-                const std::string &values) {
-    return "rap " + std::to_string(opcode) + " " + hex(rap_make_header(opcode, params, records)) +
-           values + " -";
-}
 
 TEST(PrintQueue, JobsAreListedWithWhatTheServerTellsRightly) {
     const no_log quiet;

@@ -4,13 +4,6 @@
 
 namespace {
 
-// The request as a server sees it: the letters, then what stands behind them.
-std::string rap(int opcode, std::string_view params, std::string_view records,
-                const std::string &values, const std::string &record = "-") {
-    return "rap " + std::to_string(opcode) + " " +
-           hex(rap_make_header(uint16_t(opcode), params, records)) + values + " " + record;
-}
-
 // A text in a field of so many bytes.
 std::string in(size_t size, const std::string &text) {
     return hex(bytes_of(text)) + std::string(2 * (size - text.size()), '0');
