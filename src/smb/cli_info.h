@@ -18,6 +18,7 @@ bool cli_qpathinfo_basic(cli_state *cli, const std::string &path, stat_ex &statu
 
 NTSTATUS cli_qpathinfo_alt_name(cli_state *cli, const std::string &path, std::string &name); // 8.3
 bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name);
+// The answer at any level, as the server sent it.
 bool cli_qfileinfo_test(cli_state *cli, uint16_t fnum, uint16_t level, DATA_BLOB &data);
 
 struct stream_struct {
