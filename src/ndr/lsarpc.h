@@ -3,7 +3,6 @@
 #include "base/dom_sid.h"
 #include "ndr/lsa.h"
 #include "ndr/ndr_interface.h"
-#include "ndr/security.h"
 
 // ---- opening the policy
 
@@ -27,7 +26,7 @@ struct lsa_ObjectAttribute { // only the last is ever there
     std::optional<uint8_t> root_dir;
     std::optional<lsa_String> object_name;
     uint32_t attributes = 0;
-    std::optional<security_descriptor> sec_desc;
+    uint32_t sec_desc = 0; // a null pointer
     std::optional<lsa_QosInfo> sec_qos;
 
     static constexpr auto ndr_name = "lsa_ObjectAttribute";
@@ -37,7 +36,8 @@ struct lsa_ObjectAttribute { // only the last is ever there
         v("root_dir", r.root_dir);
         v("object_name", r.object_name);
         v("attributes", r.attributes);
-        v("sec_desc", r.sec_desc);
+        v("sec_desc", r.sec_desc, wire::uint3264);
+        v.range(r.sec_desc, 0, 0);
         v("sec_qos", r.sec_qos);
     }
 };
