@@ -146,10 +146,17 @@ int release(header *h) {
     return 0;
 }
 
+// As operator new does it, for a handler that does not return.
+[[noreturn]] void out_of_memory() {
+    if (const std::new_handler handler = std::get_new_handler())
+        handler();
+    throw std::bad_alloc();
+}
+
 size_t checked_product(size_t element_size, size_t count) {
     size_t size;
     if (__builtin_mul_overflow(element_size, count, &size) || size >= size_limit)
-        throw std::bad_alloc();
+        out_of_memory();
     return size;
 }
 
@@ -170,7 +177,7 @@ void *hmem_named_const(HMEM_CTX *ctx, size_t size, const char *name) {
     header *parent = header_of(ctx);
     void *memory = size < size_limit ? malloc(sizeof(header) + size) : nullptr;
     if (!memory)
-        throw std::bad_alloc();
+        out_of_memory();
     header *h = new (memory) header;
     h->size = size;
     h->name = name;
@@ -221,7 +228,7 @@ void *_hmem_realloc_array(HMEM_CTX *ctx, void *block, size_t element_size, size_
 
     auto *h = static_cast<header *>(realloc(static_cast<void *>(old), sizeof(header) + size));
     if (!h)
-        throw std::bad_alloc();
+        out_of_memory();
     h->size = size;
     if (reinterpret_cast<uintptr_t>(h) == old_place)
         return h->body();

@@ -195,6 +195,12 @@ TEST_F(HmemTest, ThrowingConstructorLeavesNothing) {
     EXPECT_THROW(hmem_array<uint64_t>(nullptr, SIZE_MAX / 4), std::bad_alloc);
 }
 
+TEST_F(HmemTest, WhoeverHandlesMissingMemoryIsAskedFirst) {
+    std::set_new_handler([] { throw std::string("handled"); });
+    EXPECT_THROW(hmem_named_const(nullptr, 0x10000000, "big"), std::string);
+    std::set_new_handler(nullptr);
+}
+
 TEST_F(HmemTest, TextsAndNames) {
     HMEM_CTX *ctx = hmem_init("pool %d", 7);
     EXPECT_STREQ("pool 7", hmem_get_name(ctx));
