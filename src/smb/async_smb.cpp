@@ -115,6 +115,9 @@ cli_exchange::~cli_exchange() {
 }
 
 void cli_exchange::deliver(DATA_BLOB received) {
+    constexpr size_t most = 16; // that come while the request is still being written
+    if (arrived_.size() == most)
+        return cli_connection_failed(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
     arrived_.push_back(std::move(received));
     if (std::exchange(waiting_, false))
         evhub_req_resume(req);

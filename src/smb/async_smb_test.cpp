@@ -150,7 +150,7 @@ TEST_F(AsyncSmb, WhatIsNotSentYetHasNoReply) {
     const DATA_BLOB much(4 << 20); // the next request waits behind it
     evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});
     evhub_req *next = echo();
-    say({0, SMBecho, "0900"}); // no multiplex id, like that one
+    say({0, SMBecho, "0900"});    // no multiplex id, like that one
     for (int i = 0; i < 4; i++) { // until the socket is full, and this is read
         say({DATA_BLOB{0x85, 0, 0, 0}});
         turn();
@@ -168,6 +168,14 @@ TEST_F(AsyncSmb, WhatIsNotSentYetHasNoReply) {
     EXPECT_EQ(finish(next, 1), NT_STATUS_OK);
     EXPECT_EQ(reply.words.u16(0), 2);
     hmem_free(large);
+}
+
+TEST_F(AsyncSmb, AServerThatTalksWithoutListeningIsCutOff) {
+    const DATA_BLOB much(4 << 20);
+    evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});
+    for (int i = 0; i < 40; i++)
+        say({1, SMBecho, "0100"});
+    EXPECT_EQ(finish(large), NT_STATUS_INVALID_NETWORK_RESPONSE);
 }
 
 TEST_F(AsyncSmb, OnlyAnOplockIsGivenBackWithoutAnAnswer) {
