@@ -1,10 +1,10 @@
 #include "names/nbt_name.h"
 
+#include "base/format.h"
 #include "evhub/util_addr.h"
 #include "names/nmb_name.h"
 #include "ndr/ndr_error.h"
 #include "text/charcnv.h"
-#include "text/util_str.h"
 
 #include <algorithm>
 #include <cctype>

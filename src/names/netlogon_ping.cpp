@@ -1,6 +1,5 @@
 #include "names/netlogon_ping.h"
 
-#include "base/debug.h"
 #include "base/hexdump.h"
 #include "ndr/ndr_error.h"
 

@@ -1,13 +1,11 @@
 #include "names/nmb_socket.h"
 
 #include "base/debug.h"
-#include "base/system.h"
 #include "evhub/select.h"
 #include "evhub/socket_names.h"
 #include "evhub/util_sock.h"
 #include "names/unexpected.h"
 
-#include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
 

@@ -1,8 +1,6 @@
 #include "nsbridge/nsbridged.h"
 #include "nsbridge/texts.h"
 
-#include <optional>
-
 constexpr uint32_t BATCH = 500; // entries asked for at a time
 
 using entry = std::span<const uint8_t>; // in the record of an answer or in its extra data

@@ -1,6 +1,5 @@
 #include "rpc/interfaces.h"
 
-#include "base/debug.h"
 #include "ndr/echo.h"
 #include "ndr/epmapper.h"
 #include "ndr/lsarpc.h"

@@ -1,9 +1,7 @@
 #include "rpc/test_domain.h"
 
 #include "base/random.h"
-#include "crypto/cipher.h"
 #include "crypto/pw_buffer.h"
-#include "crypto/responses.h"
 #include "ndr/echo.h"
 #include "ndr/epmapper.h"
 #include "ndr/lsarpc.h"

@@ -183,7 +183,7 @@ void rpc_peer::bind(const request &r) {
     if (status != NT_STATUS_OK && status != NT_STATUS_MORE_PROCESSING_REQUIRED)
         return fault(r, access_denied);
 
-    constexpr std::string_view address("\\PIPE\\x", 8);
+    constexpr std::string_view address("\\PIPE\\x\0", 8);
     writer ack(*this, r.type() + 1, FIRST | LAST, r.call_id());
     ack.u16(max_frag).u16(max_frag).u32(0x53F0).u16(address.size()).raw(bytes_of(address));
     ack.align(4);
