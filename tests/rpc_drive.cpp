@@ -26,7 +26,6 @@
 #include "base/random.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
-#include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 #include "ndr/echo.h"
@@ -200,12 +199,6 @@ static const std::map<std::string, operation> lsa_operations = {
 
 // ---- logon service
 
-static secret nt_hash(const std::string &password) {
-    hash16 hash;
-    E_md4hash(password, hash.out());
-    return hash;
-}
-
 template <auto log_on>
 static std::string network_logon(rpc_pipe_client *client, const arguments &args) {
     constexpr size_t response_size = 24;
@@ -228,15 +221,16 @@ static const std::map<std::string, operation> netlogon_operations = {
     {"setup_creds",
      [](auto *client, auto &args) {
          uint32_t flags = uint32_t(args.number(2));
-         const NTSTATUS status = rpccli_netlogon_setup_creds(
-             client, global_myname(), args.text(0), nt_hash(args.text(1)), SEC_CHAN_WKSTA, flags);
+         const NTSTATUS status =
+             rpccli_netlogon_setup_creds(client, global_myname(), args.text(0),
+                                         nt_hash_of(args.text(1)), SEC_CHAN_WKSTA, flags);
          return result(status, format_string("0x%08x", flags));
      }},
     {"set_trust_password",
      [](auto *client, auto &args) { // ACCOUNT OLD NEW
          return result(rpccli_netlogon_set_trust_password(
-             client, args.text(0), nt_hash(args.text(1)), secret(args.text(2)),
-             nt_hash(args.text(2)), SEC_CHAN_WKSTA));
+             client, args.text(0), nt_hash_of(args.text(1)), secret(args.text(2)),
+             nt_hash_of(args.text(2)), SEC_CHAN_WKSTA));
      }},
     {"sam_logon",
      [](auto *client, auto &args) { // TYPE DOMAIN USER PASSWORD

@@ -1,5 +1,4 @@
 // The DCE/RPC client against fake_server, both as programs: all but the network is real.
-#include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "passdb/secrets.h"
 #include "run_tool.h"
@@ -122,9 +121,7 @@ TEST_F(RpcDrive, NothingSecretIsLogged) {
         std::string wide;
         for (char c : word)
             wide += std::string{c, '\0'};
-        hash16 hash;
-        E_md4hash(word, hash.out());
-        for (const std::string &digits : {hex(bytes_of(wide)), hex(hash.bytes())})
+        for (const std::string &digits : {hex(bytes_of(wide)), hex(nt_hash_of(word).bytes())})
             EXPECT_EQ(log.find(digits), log.npos) << word;
     }
 }

@@ -42,6 +42,11 @@ bool E_md4hash(std::string_view password, bytes_out<16> p16) {
     mdfour(p16, text ? text->bytes() : bytes_of(password)); // never a fixed hash
     return text.has_value();
 }
+hash16 nt_hash_of(std::string_view password) {
+    hash16 hash;
+    E_md4hash(password, hash.out());
+    return hash;
+}
 
 void nt_lm_owf_gen(std::string_view password, bytes_out<16> nt_p16, bytes_out<16> lm_p16) {
     E_md4hash(password, nt_p16);

@@ -1,6 +1,6 @@
 #pragma once
 // The hashes by which SMB knows a password. Passwords are in the unix character set.
-#include "crypto/des.h"
+#include "crypto/hash16.h"
 
 #include <string_view>
 
@@ -12,5 +12,6 @@ bool E_deshash(std::string_view password, bytes_out<16> p16);
 bool has_lm_hash(std::string_view password);
 // The NT hash. False when the password has no UTF-16 form; the hash is then one of its raw bytes.
 bool E_md4hash(std::string_view password, bytes_out<16> p16);
+hash16 nt_hash_of(std::string_view password);
 void nt_lm_owf_gen(std::string_view password, bytes_out<16> nt_p16, bytes_out<16> lm_p16);
 void E_md5hash(bytes_in<16> salt, bytes_in<16> nt_hash, bytes_out<16> out);

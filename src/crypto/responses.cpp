@@ -56,9 +56,7 @@ bool SMBencrypt(std::string_view password, bytes_in<8> c8, bytes_out<24> p24) {
     return fits;
 }
 void SMBNTencrypt(std::string_view password, bytes_in<8> c8, bytes_out<24> p24) {
-    hash16 hash;
-    E_md4hash(password, hash.out());
-    SMBNTencrypt_hash(hash.out(), c8, p24);
+    SMBNTencrypt_hash(nt_hash_of(password).out(), c8, p24);
 }
 
 // ---- NTLMv2
@@ -131,10 +129,9 @@ bool SMBNTLMv2encrypt(std::string_view user, std::string_view domain, std::strin
                       std::span<const uint8_t> server_challenge,
                       std::span<const uint8_t> names_blob, DATA_BLOB *lm_response,
                       DATA_BLOB *nt_response, secret *lm_session_key, secret *user_session_key) {
-    hash16 nt_hash;
-    E_md4hash(password, nt_hash.out());
-    return SMBNTLMv2encrypt_hash(user, domain, nt_hash.out(), server_challenge, names_blob,
-                                 lm_response, nt_response, lm_session_key, user_session_key);
+    return SMBNTLMv2encrypt_hash(user, domain, nt_hash_of(password).out(), server_challenge,
+                                 names_blob, lm_response, nt_response, lm_session_key,
+                                 user_session_key);
 }
 
 // ---- Session keys

@@ -71,8 +71,7 @@ bool get_trust_pw_hash(const std::string &domain, secret &hash, std::string *acc
                        uint32_t *channel) {
     secret password;
     if (get_trust_pw_clear(domain, password, account, channel)) {
-        hash = secret(size_t(16));
-        E_md4hash(password.text(), std::span<uint8_t, 16>(hash.data(), 16));
+        hash = nt_hash_of(password.text());
         return true;
     }
     if (is_dc_trusted_domain_situation(domain))

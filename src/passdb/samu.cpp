@@ -211,12 +211,12 @@ static bool has_hash_of_its_own(const secret &password) {
 bool pdb_set_plaintext_passwd(samu *sam, const secret &password) {
     if (!has_hash_of_its_own(password)) // another password would be stored
         return false;
-    secret nt_hash(NT_HASH_LEN), lm_hash(LM_HASH_LEN);
-    E_md4hash(password.text(), std::span<uint8_t, 16>(nt_hash.data(), 16));
-    if (!E_deshash(password.text(), std::span<uint8_t, 16>(lm_hash.data(), 16)))
-        lm_hash = {};
+    const secret nt_hash = nt_hash_of(password.text());
+    hash16 lm_hash;
+    const bool has_lm = E_deshash(password.text(), lm_hash.out());
     return pdb_set_nt_passwd(sam, nt_hash.bytes(), SAMU_VALUE_CHANGED) &&
-           pdb_set_lanman_passwd(sam, lm_hash.bytes(), SAMU_VALUE_CHANGED) &&
+           pdb_set_lanman_passwd(sam, has_lm ? lm_hash.bytes() : std::span<const uint8_t>(),
+                                 SAMU_VALUE_CHANGED) &&
            pdb_set_plaintext_pw_only(sam, password, SAMU_VALUE_CHANGED) &&
            pdb_set_pass_last_set_time(sam, time(nullptr), SAMU_VALUE_CHANGED) &&
            (!(sam->acct_ctrl & ACB_NORMAL) || add_to_history(sam, nt_hash));

@@ -227,8 +227,7 @@ bool secrets_fetch_trust_account_password(std::string_view domain, secret &hash,
                                           uint32_t *channel) {
     if (auto password = secrets_fetch_machine_password(domain, last_set, channel)) {
         PASSDB_LOG(4, "Using cleartext machine password\n");
-        hash = secret(size_t(16));
-        E_md4hash(password->text(), bytes_out<16>(hash.data(), 16));
+        hash = nt_hash_of(password->text());
         return true;
     }
     return secrets_fetch_trust_account_password_legacy(domain, hash, last_set, channel);

@@ -352,8 +352,6 @@ bool rpccli_get_pwd_hash(const rpc_pipe_client *client, secret &nt_hash) {
     const cli_state *cli = rpc_pipe_np_smb_conn(client);
     if (!cli)
         return false;
-    nt_hash = secret(size_t{16});
-    E_md4hash(cli->password ? cli->password->text() : "",
-              std::span<uint8_t, 16>(nt_hash.data(), 16));
+    nt_hash = nt_hash_of(cli->password ? cli->password->text() : "");
     return true;
 }

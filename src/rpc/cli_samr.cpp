@@ -8,20 +8,17 @@
 #define LOG(level, ...) DEBUG_CLASS(DEBUG_RPC_CLI, level, __VA_ARGS__)
 
 struct password_hashes {
-    secret nt{size_t{16}}, lm{size_t{16}};
+    hash16 nt, lm;
     bool has_lm; // else anybody can guess it
 
-    explicit password_hashes(const secret &password) {
-        E_md4hash(password.text(), std::span<uint8_t, 16>(nt.data(), 16));
-        has_lm = E_deshash(password.text(), std::span<uint8_t, 16>(lm.data(), 16));
-    }
+    explicit password_hashes(const secret &password)
+        : nt(nt_hash_of(password.text())), has_lm(E_deshash(password.text(), lm.out())) {}
 };
 
 static samr_Password hash_under(const secret &key, const secret &hash) {
-    samr_Password out{secret(size_t{16})};
-    E_old_pw_hash(key.bytes().first<14>(), hash.bytes().first<16>(),
-                  std::span<uint8_t, 16>(out.hash.data(), 16));
-    return out;
+    hash16 out;
+    E_old_pw_hash(key.bytes().first<14>(), hash.bytes().first<16>(), out.out());
+    return {out};
 }
 
 // What all changes by name have in common.

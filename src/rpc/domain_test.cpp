@@ -3,7 +3,6 @@
 #include "base/testing.h"
 #include "config/testing.h"
 #include "config/util_names.h"
-#include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
 #include "ndr/echo.h"
@@ -15,12 +14,6 @@
 #include "rpc/cli_pipe_open.h"
 #include "rpc/loopback.h"
 #include "rpc/test_domain.h"
-
-static secret hash_of(std::string_view password) {
-    hash16 hash;
-    E_md4hash(password, hash.out());
-    return hash;
-}
 
 class Domain : public testing::Test {
   protected:
@@ -39,7 +32,7 @@ class Domain : public testing::Test {
         ASSERT_EQ(rpc_pipe_bind(client, std::move(auth)), NT_STATUS_OK);
     }
     NTSTATUS set_up(uint32_t &flags) {
-        return rpccli_netlogon_setup_creds(client, global_myname(), "BOX", hash_of("secret"), 2,
+        return rpccli_netlogon_setup_creds(client, global_myname(), "BOX", nt_hash_of("secret"), 2,
                                            flags);
     }
 };
@@ -155,16 +148,16 @@ TEST_F(Domain, AMachineProvesItselfAndChangesItsPassword) {
 
         std::string password = "secret";
         for (const std::string next : {"Second1", "Third1"}) {
-            EXPECT_EQ(rpccli_netlogon_set_trust_password(client, "BOX", hash_of(password),
-                                                         secret(next), hash_of(next), 2),
+            EXPECT_EQ(rpccli_netlogon_set_trust_password(client, "BOX", nt_hash_of(password),
+                                                         secret(next), nt_hash_of(next), 2),
                       NT_STATUS_OK);
             password = next;
         }
         const bool in_clear = offer & NETLOGON_NEG_PASSWORD_SET2;
         EXPECT_EQ(users["BOX$"].password, in_clear ? password : "secret");
         open(ndr_table_netlogon); // with the new one
-        EXPECT_EQ(rpccli_netlogon_set_trust_password(client, "BOX", hash_of(password),
-                                                     secret("secret"), hash_of("secret"), 2),
+        EXPECT_EQ(rpccli_netlogon_set_trust_password(client, "BOX", nt_hash_of(password),
+                                                     secret("secret"), nt_hash_of("secret"), 2),
                   NT_STATUS_OK);
     }
 }

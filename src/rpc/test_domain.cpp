@@ -135,9 +135,7 @@ std::optional<secret> test_domain::hash_of(const std::string &account) const {
     const auto user = users.find(account);
     if (user == users.end())
         return std::nullopt;
-    hash16 hash;
-    E_md4hash(user->second.password, hash.out());
-    return hash;
+    return nt_hash_of(user->second.password);
 }
 
 void test_domain::serve_machines(rpc_peer &peer) {

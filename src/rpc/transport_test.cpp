@@ -141,8 +141,8 @@ TEST_F(NamedPipe, APipeIsClosedByItsOpenerOrWithTheConnection) {
     EXPECT_EQ(rpc_pipe_open_by_transport(cli, NCALRPC, reversing.syntax_id, none),
               NT_STATUS_NOT_IMPLEMENTED);
 
-    secret key, hash, expected(size_t{16});
-    E_md4hash(password.text(), std::span<uint8_t, 16>(expected.data(), 16));
+    secret key, hash;
+    const secret expected = nt_hash_of(password.text());
     EXPECT_EQ(cli_get_session_key(first, key), NT_STATUS_OK);
     EXPECT_TRUE(key == cli->user_session_key);
     EXPECT_EQ(first->auth->user_name + "@" + first->auth->domain, "user@HOME");

@@ -203,12 +203,12 @@ connection::replies connection::session_setup(const fake_request &request) {
     if (hashed) {
         expect((lm.empty() || lm.size() == 24) && (nt.empty() || nt.size() >= 24),
                "a password in clear");
-        secret lm_hash(size_t{16}), nt_hash(size_t{16}), lm_key;
-        if (!E_deshash(account.password, bytes_out<16>(lm_hash.data(), 16)))
-            lm_hash = {};
-        E_md4hash(account.password, bytes_out<16>(nt_hash.data(), 16));
-        if (ntlm_password_check(true, true, 0, challenge, lm, nt, user, user, domain, lm_hash,
-                                nt_hash, key, lm_key) != NT_STATUS_OK)
+        hash16 lm_hash;
+        const bool has_lm = E_deshash(account.password, lm_hash.out());
+        secret lm_key;
+        if (ntlm_password_check(true, true, 0, challenge, lm, nt, user, user, domain,
+                                has_lm ? lm_hash : secret(), nt_hash_of(account.password), key,
+                                lm_key) != NT_STATUS_OK)
             return {logged_on(user, NT_STATUS_LOGON_FAILURE, nullptr)};
     } else {
         size_t begin = 0;

@@ -16,15 +16,16 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
         return false;
     }
     // The new password under the hash of the old one, then the old hash under that of the new one.
-    secret data(PW_BUFFER_SIZE + 16), old_hash(size_t{16}), new_hash(size_t{16});
+    secret data(PW_BUFFER_SIZE + 16);
+    hash16 old_hash, new_hash;
     const std::span all(data.data(), data.size());
     if (!has_lm_hash(old_password.text()) || !has_lm_hash(new_password.text()) ||
         !encode_pw_buffer(all.first<PW_BUFFER_SIZE>(), new_password.text(), STRFLAG_ASCII)) {
         cli_set_error(cli, NT_STATUS_ILL_FORMED_PASSWORD);
         return false;
     }
-    E_deshash(old_password.text(), bytes_out<16>(old_hash.data(), 16));
-    E_deshash(new_password.text(), bytes_out<16>(new_hash.data(), 16));
+    E_deshash(old_password.text(), old_hash.out());
+    E_deshash(new_password.text(), new_hash.out());
     arcfour_crypt(all.first<PW_BUFFER_SIZE>(), old_hash.bytes().first<16>());
     E_old_pw_hash(new_hash.bytes().first<14>(), old_hash.bytes().first<16>(), all.last<16>());
 

@@ -152,9 +152,8 @@ static bool respond(const cli_state *cli, const cli_logon &logon, nt_responses &
     out.lm.resize(24);
     if (!lp_client_lanman_auth() || !SMBencrypt(password, challenge, std::span(out.lm).first<24>()))
         out.lm = out.nt;
-    hash16 hash, key;
-    E_md4hash(password, hash.out());
-    SMBsesskeygen_ntv1(hash.bytes().first<16>(), key.out());
+    hash16 key;
+    SMBsesskeygen_ntv1(nt_hash_of(password).out(), key.out());
     out.session_key = key;
     return true;
 }
