@@ -1,6 +1,5 @@
 #include "base/debug.h"
 
-#include "base/fault.h"
 #include "base/format.h"
 #include "base/system.h"
 #include "base/time.h"

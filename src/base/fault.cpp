@@ -110,7 +110,7 @@ void log_stack_trace() {
         return;
     for (int i = 0; i < count; i++)
         DEBUG_MORE(0, " #%u %s\n", unsigned(i), names[i]);
-    free(names);
+    free(static_cast<void *>(names));
 }
 
 void dump_core() {

@@ -140,7 +140,8 @@ void ra_lanman_string(std::string_view native_lanman) {
 int str_checksum(std::string_view text) {
     int checksum = 0;
     for (size_t i = 0; i < text.size(); i++) {
-        int byte = static_cast<signed char>(text[i]), shift = int(i % 15);
+        const int8_t byte = int8_t(text[i]);
+        const int shift = int(i % 15);
         checksum ^= byte >> (15 - shift) ^ byte << shift;
     }
     return checksum;

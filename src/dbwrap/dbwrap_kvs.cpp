@@ -1,7 +1,6 @@
 #include "base/debug.h"
 #include "base/secret.h"
 #include "dbwrap/dbwrap.h"
-#include "text/encode.h"
 
 #include <cerrno>
 #include <cstring>

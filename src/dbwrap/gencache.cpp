@@ -131,8 +131,7 @@ static void stabilize_sometimes() {
     }
     time_t last = 0;
     kvs_parse_record(cache_notrans, last_stabilized, [&](KVS_DATA, KVS_DATA value) {
-        if (value.dsize > 0 && value.text().back() == '\0')
-            last = atoll(value.text().data());
+        last = atoll(std::string(value.text()).c_str());
         return 0;
     });
     if (last + lp_parm_int(-1, "gencache", "stabilize_interval", 300) < time(nullptr))

@@ -1,9 +1,9 @@
 // The backends: "v3", on which this program runs, "select", "epoll" and "standard", which is epoll
 // until that fails and select from then on. All wait in sys_select, so signals reach them too.
 #include "base/debug.h"
+#include "base/format.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
-#include "text/util_str.h"
 
 #include <cerrno>
 #include <cstdlib>

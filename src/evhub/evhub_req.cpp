@@ -1,9 +1,9 @@
 #include "evhub/evhub_req.h"
 
 #include "base/fault.h"
+#include "base/format.h"
 #include "base/frame.h"
 #include "evhub/evhub_task.h"
-#include "text/util_str.h"
 
 #include <cerrno>
 

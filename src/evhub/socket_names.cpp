@@ -122,7 +122,7 @@ std::string get_peer_name(int fd, bool force_lookup) {
     } last; // one look-up for each peer
 
     const auto peer = socket_end(fd, "getpeername", getpeername);
-    const std::string numeric = peer ? print_sockaddr(*peer) : "0.0.0.0";
+    std::string numeric = peer ? print_sockaddr(*peer) : "0.0.0.0";
     if (!hostname_lookups && !force_lookup)
         return numeric;
     if (!peer)

@@ -50,7 +50,7 @@ ssize_t tstream_writev_queue_recv(evhub_req *req, int &perrno) { return count_re
 
 evhub_req *tstream_readv_pdu_queue_send(HMEM_CTX *ctx, evhub_context *ev, tstream_context *stream,
                                         evhub_queue *queue, tstream_next_vector next) {
-    const auto start = [=](HMEM_CTX *owner, evhub_context *loop) {
+    const auto start = [stream, next = std::move(next)](HMEM_CTX *owner, evhub_context *loop) {
         return tstream_readv_pdu_send(owner, loop, stream, next);
     };
     return evhub_run(ctx, ev, queued_op, queue, start, tstream_readv_pdu_recv);

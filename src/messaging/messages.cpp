@@ -1,12 +1,12 @@
 #include "messaging/messages.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/nterr.h"
 #include "base/random.h"
 #include "dbwrap/conn_kvs.h"
 #include "evhub/select.h"
 #include "messaging/messages_local.h"
-#include "text/util_str.h"
 
 #include <algorithm>
 #include <memory>

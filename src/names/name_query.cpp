@@ -53,7 +53,6 @@ static std::pair<bool, int> distance(const sockaddr_storage &address) {
 // Finds out only once for each entry how near it is.
 template <class T, class Rank> static void sort_by_rank(std::vector<T> &list, const Rank &rank) {
     std::vector<std::pair<decltype(rank(list[0])), T>> ranked;
-    ranked.reserve(list.size());
     for (const T &entry : list)
         ranked.emplace_back(rank(entry), entry);
     std::ranges::stable_sort(ranked, {}, [](const auto &entry) { return entry.first; });

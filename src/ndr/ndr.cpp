@@ -2,8 +2,8 @@
 
 #include "base/bytes.h"
 #include "base/debug.h"
+#include "base/format.h"
 #include "ndr/wiped.h"
-#include "text/util_str.h"
 
 ndr_push::~ndr_push() { data_blob_clear(data); }
 

@@ -1,15 +1,14 @@
 #include "smb/transport.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/nterr.h"
 #include "base/smberr.h"
 #include "evhub/async_sock.h"
 #include "evhub/select.h"
 #include "evhub/smb_stream.h"
-#include "evhub/util_sock.h"
 #include "smb/async_smb.h"
 #include "smb/encryption.h"
-#include "text/util_str.h"
 
 #include <cerrno>
 #include <cstring>

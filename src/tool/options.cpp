@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <unistd.h>
+#include <getopt.h>
 
 const char usage_text[] = "When run by root:\n"
                           "    credtable [options] [username]\n"
