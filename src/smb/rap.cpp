@@ -42,32 +42,33 @@ smb_writer rap_make_header(uint16_t opcode, std::string_view params, std::string
     return header;
 }
 
-static void put_field(smb_writer &out, const rap_value &value, size_t size) {
-    if (size == 0) {
+static void put_value(smb_writer &out, rap_letter letter, const rap_value &value) {
+    if (letter.kind == 'z') {
+        append_wire_string(out, false, value.text);
+    } else if (letter.kind == 'D') {
+        out.u32(value.number);
+    } else if (letter.kind == 'W' || letter.kind == 'L') {
+        out.u16(uint16_t(value.number));
+    } else if (letter.size == 0) {
         out.u8(uint8_t(value.number));
-        return;
+    } else {
+        const size_t length = append_wire_string(out, false, value.text, 0);
+        if (length > letter.size)
+            out.fail();
+        else
+            out.zeros(letter.size - length);
     }
-    const size_t length = append_wire_string(out, false, value.text, 0);
-    if (length > size)
-        out.fail();
-    else
-        out.zeros(size - length);
 }
 
 static void put_params(smb_writer &out, std::string_view letters, const rap_values &values,
                        size_t record_size) {
+    constexpr std::string_view with_a_value = "WDLzbB";
     auto value = values.begin();
     for (const rap_letter letter : read_letters(letters))
-        if (letter.kind == 'W' || letter.kind == 'L')
-            out.u16(uint16_t(value++->number));
-        else if (letter.kind == 'D')
-            out.u32(value++->number);
-        else if (letter.kind == 'z')
-            append_wire_string(out, false, value++->text);
-        else if (letter.kind == 'b' || letter.kind == 'B')
-            put_field(out, *value++, letter.size);
-        else if (letter.kind == 'T')
+        if (letter.kind == 'T')
             out.u16(uint16_t(record_size));
+        else if (with_a_value.find(letter.kind) != with_a_value.npos)
+            put_value(out, letter, *value++);
 }
 
 // The record, and behind it the texts that it points to: their places count from its start.
@@ -79,18 +80,10 @@ static smb_writer make_record(std::string_view text, const rap_values &values) {
     size_t size = 0;
     for (const rap_letter letter : letters)
         size += letter.in_record();
-    auto value = values.begin();
-    for (const rap_letter letter : letters) {
-        if (letter.kind == 'W')
-            record.u16(uint16_t(value->number));
-        else if (letter.kind == 'D')
-            record.u32(value->number);
-        else if (letter.kind == 'z') {
+    for (auto value = values.begin(); const rap_letter letter : letters) {
+        if (letter.kind == 'z')
             record.u32(uint32_t(size + texts.size()));
-            append_wire_string(texts, false, value->text);
-        } else
-            put_field(record, *value, letter.size);
-        value++;
+        put_value(letter.kind == 'z' ? texts : record, letter, *value++);
     }
     if (!texts.ok())
         record.fail();
