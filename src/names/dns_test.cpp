@@ -1,7 +1,6 @@
 #include "config/testing.h"
 #include "evhub/socket_names.h"
 #include "names/dns.h"
-#include "names/name_query.h"
 #include "names/namecache.h"
 #include "names/resolve.h"
 #include "names/test_dns.h"

@@ -1,6 +1,7 @@
-#include "config/testing.h"
 #include "config/util_names.h"
 #include "names/nmb_name.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,8 +1,6 @@
 #include "base/testing.h"
 #include "names/nmb_packet.h"
 
-#include <arpa/inet.h>
-
 namespace {
 
 DATA_BLOB joined(std::initializer_list<DATA_BLOB> parts) {

@@ -1,6 +1,6 @@
 #include "ndr/ndr_describe.h"
 
-#include "text/util_str.h"
+#include "base/format.h"
 
 static void bad_switch(const auto &n, uint32_t level, const std::source_location &at) {
     ndr_must(

@@ -1,11 +1,11 @@
 #include "ndr/ndr_guid.h"
 
+#include "base/format.h"
 #include "base/random.h"
 #include "ndr/ndr_basic.h"
 #include "ndr/ndr_error.h"
 #include "ndr/ndr_print.h"
 #include "text/encode.h"
-#include "text/util_str.h"
 
 #include <cstring>
 

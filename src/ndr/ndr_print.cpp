@@ -1,11 +1,11 @@
 #include "ndr/ndr_print.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/hexdump.h"
 #include "base/nterr.h"
 #include "ndr/ndr_guid.h"
 #include "ndr/ndr_sid.h"
-#include "text/util_str.h"
 
 #include <bit>
 #include <netdb.h>

@@ -1,7 +1,5 @@
 #include "ndr/ndr_wire.h"
 
-#include "text/util_str.h"
-
 namespace wire {
 
 constexpr int scalars = NDR_DO_SCALARS;

@@ -1,11 +1,11 @@
 #include "ndr/prs.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/hexdump.h"
 #include "base/hmem_more.h"
 #include "base/nterr.h"
 #include "ndr/wiped.h"
-#include "text/util_str.h"
 
 #include <algorithm>
 #include <cstring>

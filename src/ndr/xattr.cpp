@@ -1,6 +1,6 @@
 #include "ndr/xattr.h"
 
-#include "text/util_str.h"
+#include "base/format.h"
 
 NDR_XATTR_RECORDS(NDR_BODY)
 NDR_BODY_UNION(xattr_DosInfo)

@@ -1,6 +1,7 @@
-#include "base/testing.h"
 #include "nsbridge/nsbclient.h"
 #include "nsbridge/testing.h"
+
+#include <gtest/gtest.h>
 
 TEST(Domains, TheDaemonTellsAboutItself) {
     bridge_daemon daemon;

@@ -1,6 +1,7 @@
-#include "base/testing.h"
 #include "nsbridge/nsbclient.h"
 #include "nsbridge/testing.h"
+
+#include <gtest/gtest.h>
 
 using names = std::vector<std::string>;
 
@@ -43,7 +44,7 @@ TEST(Entries, ALongNameIsCut) {
 
 TEST(Entries, AGroupHasAsManyMembersAsItSaysAndListsBoth) {
     bridge_daemon daemon;
-    for (auto [count, expected] : {std::pair(3u, names{"a", "b"}), {1u, {"a"}}, {0u, {}}}) {
+    for (const auto &[count, expected] : {std::pair(3u, names{"a", "b"}), {1u, {"a"}}, {0u, {}}}) {
         daemon.answer(NSBR_CMD_GROUP_BY_NAME,
                       {.fields = {{8, group_entry("staff", count, 0)}}, .extra = "a,b"});
         unix_group group;
@@ -57,9 +58,9 @@ TEST(Entries, AGroupHasAsManyMembersAsItSaysAndListsBoth) {
 TEST(Entries, TheGroupsOfAUserMustAllBeThere) {
     bridge_daemon daemon;
     std::vector<gid_t> gids;
-    for (auto [count, error] : {std::pair(2u, NSBC_ERR_SUCCESS),
-                                {3u, NSBC_ERR_INVALID_RESPONSE},
-                                {0x40000001u, NSBC_ERR_INVALID_RESPONSE}}) {
+    for (const auto &[count, error] : {std::pair(2u, NSBC_ERR_SUCCESS),
+                                       {3u, NSBC_ERR_INVALID_RESPONSE},
+                                       {0x40000001u, NSBC_ERR_INVALID_RESPONSE}}) {
         daemon.answer(NSBR_CMD_GROUPS_OF_USER, {.fields = {{8, bridge_number(count)}},
                                                 .extra = bridge_number(7) + bridge_number(8)});
         EXPECT_EQ(nsbcGetGroups("jo", gids), error) << count;
@@ -82,7 +83,7 @@ TEST(Entries, UsersComeInBatches) {
     EXPECT_EQ(daemon.log().back().get(280), 500u);
     ASSERT_EQ(nsbcEndpwent(), NSBC_ERR_SUCCESS);
 
-    for (auto [count, error] :
+    for (const auto &[count, error] :
          {std::pair(0u, NSBC_ERR_DOMAIN_NOT_FOUND), {2u, NSBC_ERR_INVALID_RESPONSE}}) {
         daemon.answer(NSBR_CMD_USER_ENUM_NEXT,
                       {.fields = {{8, bridge_number(count)}}, .extra = user_entry("a", 1)});
@@ -95,7 +96,7 @@ TEST(Entries, UsersComeInBatches) {
 TEST(Entries, MembersOfGroupsStandBehindAllGroups) {
     bridge_daemon daemon;
     daemon.answer(NSBR_CMD_GROUP_ENUM_START, {});
-    const std::string members("a,b\0c", 6); // with the zero of "c"
+    const std::string members("a,b\0c\0", 6);
     daemon.answer(NSBR_CMD_GROUP_ENUM_NEXT,
                   {.fields = {{8, bridge_number(4)}},
                    .extra = group_entry("first", 2, 0) + group_entry("second", 1, 4) +

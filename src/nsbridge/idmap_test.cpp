@@ -1,6 +1,7 @@
-#include "base/testing.h"
 #include "nsbridge/nsbclient.h"
 #include "nsbridge/testing.h"
+
+#include <gtest/gtest.h>
 
 static const nsbcDomainSid sid = {1, 2, {0, 0, 0, 0, 0, 5}, {21, 7}};
 

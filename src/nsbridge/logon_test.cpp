@@ -1,6 +1,7 @@
-#include "base/testing.h"
 #include "nsbridge/nsbclient.h"
 #include "nsbridge/testing.h"
+
+#include <gtest/gtest.h>
 
 using commands = std::vector<uint32_t>;
 
@@ -107,9 +108,9 @@ TEST(Logon, ResponsesThatAreTooLongGoBehindTheRecord) {
 TEST(Logon, ParametersThatMakeNoSenseAreNotSent) {
     bridge_daemon daemon;
     nsbcAuthParams params = jo();
-    for (auto [level, error] : {std::pair(0, NSBC_ERR_INVALID_PARAM),
-                                {2, NSBC_ERR_NOT_IMPLEMENTED},
-                                {4, NSBC_ERR_INVALID_PARAM}}) {
+    for (const auto &[level, error] : {std::pair(0, NSBC_ERR_INVALID_PARAM),
+                                       {2, NSBC_ERR_NOT_IMPLEMENTED},
+                                       {4, NSBC_ERR_INVALID_PARAM}}) {
         params.level = level;
         EXPECT_EQ(nsbcAuthenticateUserEx(params), error) << level;
     }
@@ -139,7 +140,7 @@ TEST(Logon, TheUserComesWithAllSids) {
 
     const std::string good = user_information().extra,
                       full = "S-1-5-1-2-3-4-5-6-7-8-9-10-11-12-13-14-15";
-    for (auto [domain, extra, error] :
+    for (const auto &[domain, extra, error] :
          std::initializer_list<std::tuple<std::string, std::string, nsbcErr>>{
              {"S-1-5-21", "", NSBC_ERR_INVALID_RESPONSE},
              {"S-1-5-21", good.substr(0, good.size() - 1), NSBC_ERR_INVALID_RESPONSE},
@@ -311,7 +312,7 @@ TEST(CredentialCache, OneBlobGoesOutAndTokenAndKeyComeBack) {
 TEST(CredentialCache, NoDomainAndAnEmptyOneDiffer) {
     bridge_daemon daemon;
     nsbcCredentialCacheInfo info;
-    for (auto [domain, user] : {std::pair(std::optional<std::string>(), "u"), {"", "\\u"}}) {
+    for (const auto &[domain, user] : {std::pair(std::optional<std::string>(), "u"), {"", "\\u"}}) {
         EXPECT_EQ(nsbcCredentialCache({.account_name = "u", .domain_name = domain}, info),
                   NSBC_ERR_DOMAIN_NOT_FOUND);
         EXPECT_EQ(daemon.log().back().text(284), user);

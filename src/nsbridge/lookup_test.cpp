@@ -1,6 +1,7 @@
-#include "base/testing.h"
 #include "nsbridge/nsbclient.h"
 #include "nsbridge/testing.h"
+
+#include <gtest/gtest.h>
 
 using names = std::vector<std::string>;
 
@@ -12,7 +13,7 @@ static nsbcDomainSid sid_of(const char *text) {
 
 TEST(SidText, OnlyWholeNumbersThatFitAreRead) {
     const std::string fifteen = "S-1-5-1-2-3-4-5-6-7-8-9-10-11-12-13-14-4294967295";
-    for (auto [text, again] : std::initializer_list<std::pair<std::string, std::string>>{
+    for (const auto &[text, again] : std::initializer_list<std::pair<std::string, std::string>>{
              {"S-1-5-21-1-2-3-500", "S-1-5-21-1-2-3-500"},
              {"s-1-5-21", "S-1-5-21"},
              {"S-1-5-", "S-1-5"},
@@ -20,7 +21,7 @@ TEST(SidText, OnlyWholeNumbersThatFitAreRead) {
              {fifteen, fifteen}})
         EXPECT_EQ(nsbcSidToString(sid_of(text.c_str())), again);
 
-    for (auto [text, error] : std::initializer_list<std::pair<std::string, nsbcErr>>{
+    for (const auto &[text, error] : std::initializer_list<std::pair<std::string, nsbcErr>>{
              {"", NSBC_ERR_INVALID_PARAM},
              {"X-1-5-1", NSBC_ERR_INVALID_PARAM},
              {"S1-5-1", NSBC_ERR_INVALID_PARAM},
@@ -112,7 +113,8 @@ TEST(Lookup, SidsComeOneOnALine) {
     EXPECT_EQ(daemon.log().back().extra, lines);
     EXPECT_EQ(rids, (std::vector<uint32_t>{544, 545}));
 
-    for (auto [n, extra, error] : std::initializer_list<std::tuple<uint32_t, std::string, nsbcErr>>{
+    for (const auto &[n, extra, error] :
+         std::initializer_list<std::tuple<uint32_t, std::string, nsbcErr>>{
              {1, "", NSBC_ERR_INVALID_RESPONSE},
              {UINT32_MAX, lines, NSBC_ERR_INVALID_RESPONSE},
              {1, "S-1-5-32-544", NSBC_ERR_INVALID_RESPONSE},
@@ -140,7 +142,7 @@ TEST(Lookup, AUserIsDisplayedWithTheFullName) {
     bridge_daemon daemon;
     daemon.answer(NSBR_CMD_SID_TO_UID, {.fields = {{8, bridge_number(70000)}}});
     daemon.answer(NSBR_CMD_USER_BY_UID, {.fields = {{8, "jo"}, {8 + 520, "Jo Doe"}}});
-    for (auto [type, expected] : {std::pair(1, "Jo Doe"), {2, "jo"}}) {
+    for (const auto &[type, expected] : {std::pair(1, "Jo Doe"), {2, "jo"}}) {
         daemon.answer(NSBR_CMD_LOOKUP_SID,
                       {.fields = {{8, "DOM"}, {264, "jo"}, {520, bridge_number(uint32_t(type))}}});
         std::string domain, name;

@@ -1,3 +1,4 @@
+#include "base/format.h"
 #include "base/nterr.h"
 #include "config/loadparm.h"
 #include "config/util_paths.h"
@@ -6,7 +7,6 @@
 #include "passdb/groupdb_records.h"
 #include "passdb/log.h"
 #include "security/util_sid.h"
-#include "text/util_str.h"
 #include "xdir/xdir.h"
 
 #include <algorithm>

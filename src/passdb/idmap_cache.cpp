@@ -1,9 +1,9 @@
 #include "passdb/idmap_cache.h"
 
+#include "base/format.h"
 #include "config/loadparm.h"
 #include "dbwrap/gencache.h"
 #include "security/util_sid.h"
-#include "text/util_str.h"
 
 #include <charconv>
 

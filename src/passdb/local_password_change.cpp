@@ -1,11 +1,11 @@
 #include "passdb/local_password_change.h"
 
+#include "base/format.h"
 #include "base/frame.h"
-#include "passdb/acct_flags.h"
 #include "passdb/named_mutex.h"
 #include "passdb/pdb.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 #include "text/charcnv.h"
-#include "text/util_str.h"
 
 // The changes that the flags ask for, on the record alone. Gives the text for the user when one of
 // them fails, with %s for the name, else null.

@@ -1,9 +1,9 @@
 #include "passdb/lockout.h"
 
 #include "passdb/account_pol.h"
-#include "passdb/acct_flags.h"
 #include "passdb/log.h"
 #include "passdb/pdb.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 
 static constexpr uint32_t never = 0xffffffff;
 

@@ -3,7 +3,6 @@
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "crypto/password_hash.h"
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/pdb.h"
 #include "passdb/secrets.h"

@@ -7,7 +7,6 @@
 #include "config/loadparm.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/secrets.h"
 #include "security/util_sid.h"

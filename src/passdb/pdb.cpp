@@ -1,6 +1,7 @@
 #include "passdb/pdb.h"
 
 #include "base/fault.h"
+#include "base/format.h"
 #include "config/loadparm.h"
 #include "dbwrap/memcache.h"
 #include "passdb/local_domain.h"
@@ -8,7 +9,6 @@
 #include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "security/util_sid.h"
-#include "text/util_str.h"
 
 // ---- the backend of this process
 

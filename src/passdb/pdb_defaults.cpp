@@ -4,7 +4,6 @@
 #include "base/nterr.h"
 #include "base/sys_accounts.h"
 #include "config/loadparm.h"
-#include "passdb/acct_flags.h"
 #include "passdb/admin_script.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
@@ -12,6 +11,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/nsbridge.h"
 #include "passdb/pdb.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 #include "security/util_sid.h"
 #include "security/wellknown.h"
 #include "text/util_str.h"

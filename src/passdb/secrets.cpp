@@ -6,7 +6,6 @@
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "ndr/ndr_guid.h"
-#include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
 #include "passdb/trust_record.h"

@@ -5,7 +5,6 @@
 #include "registry/log.h"
 #include "registry/reg_backend_db.h"
 #include "registry/reg_path.h"
-#include "security/secdesc.h"
 #include "text/util_str.h"
 
 #include <algorithm>

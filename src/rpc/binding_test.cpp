@@ -89,7 +89,7 @@ TEST(Tower, ABindingHasOneFloorForEachProtocol) {
 }
 
 TEST(Tower, OnlyAnIpv4AddressFits) {
-    for (std::optional<std::string> host :
+    for (const std::optional<std::string> &host :
          {std::optional<std::string>("srv"), std::optional<std::string>("::1"), {}}) {
         epm_tower tower;
         ASSERT_EQ(dcerpc_binding_build_tower({.transport = 2, .host = host}, tower), NT_STATUS_OK);

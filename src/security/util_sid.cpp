@@ -3,7 +3,6 @@
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "ndr/ndr_sid.h"
-#include "text/encode.h"
 #include "text/escape.h"
 #include "text/util_str.h"
 

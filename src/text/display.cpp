@@ -1,7 +1,7 @@
 #include "text/display.h"
 
+#include "base/format.h"
 #include "text/charcnv.h"
-#include "text/util_str.h"
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 // The context: connecting, requests, transactions, messages to the user.
+#include "base/format.h"
 #include "base/frame.h"
-#include "text/util_str.h"
 #include "xdir/chain.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 // Distinguished names: text, folded form, comparison.
-#include "text/util_str.h"
+#include "base/format.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir.h"
 #include "xdir/xdir_attributes.h"

@@ -1,5 +1,5 @@
 // Messages: records in memory, in requests and in replies.
-#include "text/util_str.h"
+#include "base/format.h"
 #include "xdir/ascii.h"
 #include "xdir/xdir_module.h"
 
@@ -94,7 +94,8 @@ bool xdir_msg_check_string_attribute(const xdir_message &msg, std::string_view n
 }
 
 template <class T, class Read>
-static T find_attr_as(const xdir_message &msg, std::string_view name, T otherwise, Read read) {
+static T find_attr_as(const xdir_message &msg, std::string_view name, const T &otherwise,
+                      Read read) {
     const xdir_val *value = xdir_msg_find_xdir_val(msg, name);
     return value ? T(read(value->c_str())) : otherwise;
 }
