@@ -3,6 +3,7 @@
 // NAME is a record, a union with its level ("winreg_Data:7") or half of a call ("samr:55:in"). IN
 // and OUT are words joined by commas, or "-" for none: be, ndr64, noalign, hex, values, and all:
 // bytes behind the record are an error.
+#include "ndr/ndr_compression.h"
 #include "ndr/testing.h"
 
 #include <iostream>

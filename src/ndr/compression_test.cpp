@@ -1,5 +1,6 @@
 #include "ndr/lzxpress.h"
 #include "ndr/mszip.h"
+#include "ndr/ndr_compression.h"
 #include "ndr/testing.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 // Tests of the engine below the descriptions: numbers, texts, sub-contexts, relative pointers.
 #include "base/testing.h"
+#include "ndr/lsa.h"
 #include "ndr/testing.h"
 
 #include <algorithm>

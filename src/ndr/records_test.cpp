@@ -1,6 +1,12 @@
 // Every described record: a sample with its size goes out, comes back and survives damage.
 #include "base/testing.h"
+#include "ndr/drsblobs.h"
+#include "ndr/drsuapi.h"
+#include "ndr/lsa.h"
+#include "ndr/notify.h"
+#include "ndr/svcctl.h"
 #include "ndr/testing.h"
+#include "ndr/xattr.h"
 #include "text/charcnv.h"
 
 #include <random>

@@ -1,3 +1,4 @@
+#include "ndr/samr.h"
 #include "ndr/testing.h"
 
 #include <algorithm>
