@@ -7,6 +7,7 @@
 #include "evhub/evhub_task.h"
 #include "rpc/transport_np.h"
 #include "smb/connect.h"
+#include "smb/exchange.h"
 #include "smb/session.h"
 
 #include <fcntl.h>
@@ -78,6 +79,8 @@ static evhub_task lansrvd_conn_op(evhub_req *req, evhub_context *ev, lansrvd_con
                                   std::function<void(std::string_view)> stdout_fn) {
     rpc_cli_lansrvd_conn *conn = state.conn = hmem_make<rpc_cli_lansrvd_conn>(req);
     cli_state *cli = conn->cli = cli_initialise();
+    if (!cli)
+        co_return NT_STATUS_NO_MEMORY;
     conn->stdout_fn = std::move(stdout_fn);
     NTSTATUS status = start_server(*conn);
     if (status != NT_STATUS_OK)
@@ -140,9 +143,9 @@ struct lansrvd_transport final : rpc_cli_transport {
     unsigned set_timeout(unsigned milliseconds) override {
         return is_connected() ? pipe->set_timeout(milliseconds) : 0;
     }
-    void disconnect() {
+    void disconnect() { // for all that wait on the connection, too
         if (conn)
-            conn->cli->fd.reset();
+            cli_connection_failed(conn->cli, NT_STATUS_CONNECTION_INVALID);
         conn = nullptr;
     }
 };

@@ -79,3 +79,27 @@ TEST_F(LansrvdTransport, OneFailureEndsTheConnectionForAll) {
         hmem_free(client);
     }
 }
+
+TEST_F(LansrvdTransport, WhoeverWaitsOnAnotherPipeIsToldOfTheEnd) {
+    constexpr uint8_t read = 0x2E;
+    server.on(read, [reads = 0](const fake_request &) mutable { // only the second gets an answer
+        return reads++ ? std::vector{fake_reply{.status = uint32_t(NT_STATUS_PIPE_BROKEN)}}
+                       : std::vector<fake_reply>();
+    });
+    connect();
+    evhub_context *ev = v3_evhub_context_init(frame);
+    rpc_cli_transport *pipes[2];
+    for (rpc_cli_transport *&pipe : pipes)
+        ASSERT_EQ(rpc_transport_lansrvd_init(frame, conn, reversing.syntax_id, pipe), NT_STATUS_OK);
+    std::array<uint8_t, 10> buffers[2];
+    evhub_req *reads[2];
+    for (int i : {0, 1})
+        reads[i] = pipes[i]->read_send(frame, ev, buffers[i]);
+    const std::pair<int, NTSTATUS> ends[] = {{1, NT_STATUS_PIPE_BROKEN},
+                                             {0, NT_STATUS_CONNECTION_INVALID}};
+    for (const auto &[i, status] : ends) {
+        size_t count;
+        ASSERT_TRUE(evhub_req_poll(reads[i], ev));
+        EXPECT_EQ(rpc_moved_recv(reads[i], count), status);
+    }
+}
