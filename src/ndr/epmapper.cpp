@@ -1,27 +1,31 @@
 #include "ndr/epmapper.h"
 
-epm_rhs_kind epm_rhs_kind_of(uint8_t protocol) {
-    switch (protocol) {
-    case EPM_PROTOCOL_TCP:
-    case EPM_PROTOCOL_UDP:
-    case EPM_PROTOCOL_HTTP:
-    case EPM_PROTOCOL_VINES_SPP:
-    case EPM_PROTOCOL_VINES_IPC:
-        return EPM_RHS_PORT;
-    case EPM_PROTOCOL_NCACN:
-    case EPM_PROTOCOL_NCADG:
-        return EPM_RHS_VERSION;
-    case EPM_PROTOCOL_IP:
-        return EPM_RHS_ADDRESS;
-    case EPM_PROTOCOL_SMB:
-    case EPM_PROTOCOL_NAMED_PIPE:
-    case EPM_PROTOCOL_NETBIOS:
-    case EPM_PROTOCOL_UNIX_DS:
-    case EPM_PROTOCOL_STREETTALK:
-        return EPM_RHS_TEXT;
-    default:
-        return EPM_RHS_BYTES;
-    }
+epm_protocol_rule epm_rule_of(uint8_t protocol) {
+    static constexpr epm_protocol_rule rules[] = {
+        {EPM_PROTOCOL_TCP, EPM_RHS_PORT, "TCP"},
+        {EPM_PROTOCOL_UDP, EPM_RHS_PORT, "UDP"},
+        {EPM_PROTOCOL_HTTP, EPM_RHS_PORT, "HTTP"},
+        {EPM_PROTOCOL_VINES_SPP, EPM_RHS_PORT},
+        {EPM_PROTOCOL_VINES_IPC, EPM_RHS_PORT},
+        {EPM_PROTOCOL_NCACN, EPM_RHS_VERSION, "RPC-C"},
+        {EPM_PROTOCOL_NCADG, EPM_RHS_VERSION, "RPC"},
+        {EPM_PROTOCOL_IP, EPM_RHS_ADDRESS, "IP"},
+        {EPM_PROTOCOL_SMB, EPM_RHS_TEXT, "SMB"},
+        {EPM_PROTOCOL_NAMED_PIPE, EPM_RHS_TEXT, "NAMED-PIPE"},
+        {EPM_PROTOCOL_NETBIOS, EPM_RHS_TEXT, "NetBIOS"},
+        {EPM_PROTOCOL_UNIX_DS, EPM_RHS_TEXT, "Unix"},
+        {EPM_PROTOCOL_STREETTALK, EPM_RHS_TEXT},
+        {EPM_PROTOCOL_NCALRPC, EPM_RHS_NONE, "NCALRPC"},
+        {EPM_PROTOCOL_NULL, EPM_RHS_NONE},
+        {EPM_PROTOCOL_DNET_NSP, EPM_RHS_BYTES, "DNET/NSP"},
+        {EPM_PROTOCOL_NETBEUI, EPM_RHS_BYTES, "NETBeui"},
+        {EPM_PROTOCOL_SPX, EPM_RHS_BYTES, "SPX"},
+        {EPM_PROTOCOL_NB_IPX, EPM_RHS_BYTES, "NB_IPX"},
+    };
+    for (const epm_protocol_rule &rule : rules)
+        if (rule.protocol == protocol)
+            return rule;
+    return {protocol};
 }
 
 NDR_BODY(epm_tower)

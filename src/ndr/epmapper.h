@@ -33,13 +33,19 @@ enum epm_protocol : uint8_t {
 };
 
 enum epm_rhs_kind : uint8_t { // what stands on the right-hand side of a floor
-    EPM_RHS_BYTES,
+    EPM_RHS_BYTES,            // nothing that we can read
+    EPM_RHS_NONE,
     EPM_RHS_PORT,
     EPM_RHS_VERSION,
     EPM_RHS_ADDRESS, // IPv4
     EPM_RHS_TEXT,
 };
-epm_rhs_kind epm_rhs_kind_of(uint8_t protocol);
+struct epm_protocol_rule {
+    uint8_t protocol;
+    epm_rhs_kind rhs = EPM_RHS_BYTES;
+    const char *name = nullptr; // for people; may be null
+};
+epm_protocol_rule epm_rule_of(uint8_t protocol);
 
 struct epm_lhs {
     uint8_t protocol = 0;
@@ -62,7 +68,7 @@ struct epm_rhs { // the protocol has one of these
     static constexpr uint32_t ndr_align = 1;
     static constexpr auto ndr_level = nullptr;
     static void ndr(auto &v, auto &r, uint32_t protocol) {
-        switch (epm_rhs_kind_of(uint8_t(protocol))) {
+        switch (epm_rule_of(uint8_t(protocol)).rhs) {
         case EPM_RHS_PORT:
             return v.with_flags(NDR_BIG_ENDIAN, [&] { v("port", r.port); });
         case EPM_RHS_VERSION:
@@ -73,6 +79,8 @@ struct epm_rhs { // the protocol has one of these
             return v("text", r.text, wire::string{NDR_STR_ASCII | NDR_STR_NULLTERM});
         case EPM_RHS_BYTES:
             return v("unknown", r.unknown, wire::rest{});
+        case EPM_RHS_NONE:
+            return;
         }
     }
 };

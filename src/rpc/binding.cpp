@@ -63,14 +63,13 @@ std::optional<uint32_t> dcerpc_transport_by_endpoint_protocol(uint8_t protocol) 
 static constexpr size_t syntax_floors = 2; // the interface and how its calls travel
 
 std::optional<uint32_t> dcerpc_transport_by_tower(const epm_tower &tower) {
-    std::vector<uint8_t> protocols;
-    for (const epm_floor &floor : tower.floors)
-        protocols.push_back(floor.lhs.protocol);
-    if (protocols.size() < syntax_floors)
+    if (tower.floors.size() < syntax_floors)
         return std::nullopt;
-    protocols.erase(protocols.begin(), protocols.begin() + syntax_floors);
-    const auto *row = find_row(
-        rpc_transports, [&](auto &r) { return std::ranges::equal(r.protocols(), protocols); });
+    const auto floors = std::span(tower.floors).subspan(syntax_floors);
+    const auto protocol = [](const epm_floor &floor) { return floor.lhs.protocol; };
+    const auto *row = find_row(rpc_transports, [&](auto &r) {
+        return std::ranges::equal(r.protocols(), floors, {}, {}, protocol);
+    });
     return row ? std::optional(row->number) : std::nullopt;
 }
 
@@ -172,17 +171,12 @@ NTSTATUS dcerpc_floor_get_lhs_data(const epm_floor &floor, ndr_syntax_id &syntax
     return ndr_map_error2ntstatus(code);
 }
 
-static bool is_unsupported(const epm_floor &floor) {
-    const uint8_t protocol = floor.lhs.protocol;
-    if (epm_rhs_kind_of(protocol) != EPM_RHS_BYTES || protocol == EPM_PROTOCOL_NCALRPC ||
-        protocol == EPM_PROTOCOL_NULL)
-        return false;
-    DEBUG(0, "Unsupported lhs protocol %d\n", protocol);
-    return true;
+static void log_unsupported(const epm_floor &floor) {
+    DEBUG(0, "Unsupported lhs protocol %d\n", floor.lhs.protocol);
 }
 
 NTSTATUS dcerpc_floor_set_rhs_data(epm_floor &floor, const std::string &text) {
-    switch (epm_rhs_kind_of(floor.lhs.protocol)) {
+    switch (epm_rule_of(floor.lhs.protocol).rhs) {
     case EPM_RHS_PORT:
         floor.rhs.port = uint16_t(atoi(text.c_str()));
         return NT_STATUS_OK;
@@ -195,9 +189,13 @@ NTSTATUS dcerpc_floor_set_rhs_data(epm_floor &floor, const std::string &text) {
     case EPM_RHS_TEXT:
         floor.rhs.text = text;
         return NT_STATUS_OK;
-    default:
-        return is_unsupported(floor) ? NT_STATUS_NOT_SUPPORTED : NT_STATUS_OK;
+    case EPM_RHS_NONE:
+        return NT_STATUS_OK;
+    case EPM_RHS_BYTES:
+        break;
     }
+    log_unsupported(floor);
+    return NT_STATUS_NOT_SUPPORTED;
 }
 
 std::optional<std::string> dcerpc_floor_get_rhs_data(const epm_floor &floor) {
@@ -205,7 +203,7 @@ std::optional<std::string> dcerpc_floor_get_rhs_data(const epm_floor &floor) {
     const auto unless = [](bool absent, const std::string &text) {
         return absent ? std::nullopt : std::optional(text);
     };
-    switch (epm_rhs_kind_of(protocol)) {
+    switch (epm_rule_of(protocol).rhs) {
     case EPM_RHS_PORT:
         return unless(floor.rhs.port == 0 && protocol != EPM_PROTOCOL_VINES_SPP &&
                           protocol != EPM_PROTOCOL_VINES_IPC,
@@ -215,26 +213,17 @@ std::optional<std::string> dcerpc_floor_get_rhs_data(const epm_floor &floor) {
     case EPM_RHS_TEXT:
         return unless(floor.rhs.text.empty() && protocol != EPM_PROTOCOL_STREETTALK,
                       floor.rhs.text);
-    default:
-        (void)is_unsupported(floor); // says so
+    case EPM_RHS_VERSION:
+    case EPM_RHS_NONE:
         return std::nullopt;
+    case EPM_RHS_BYTES:
+        break;
     }
+    log_unsupported(floor);
+    return std::nullopt;
 }
 
 std::string epm_floor_string(const epm_floor &floor) {
-    static constexpr struct {
-        uint8_t protocol;
-        const char *name;
-    } names[] = {
-        {EPM_PROTOCOL_NCACN, "RPC-C"},     {EPM_PROTOCOL_NCADG, "RPC"},
-        {EPM_PROTOCOL_NCALRPC, "NCALRPC"}, {EPM_PROTOCOL_DNET_NSP, "DNET/NSP"},
-        {EPM_PROTOCOL_IP, "IP"},           {EPM_PROTOCOL_NAMED_PIPE, "NAMED-PIPE"},
-        {EPM_PROTOCOL_SMB, "SMB"},         {EPM_PROTOCOL_UNIX_DS, "Unix"},
-        {EPM_PROTOCOL_NETBIOS, "NetBIOS"}, {EPM_PROTOCOL_NETBEUI, "NETBeui"},
-        {EPM_PROTOCOL_SPX, "SPX"},         {EPM_PROTOCOL_NB_IPX, "NB_IPX"},
-        {EPM_PROTOCOL_HTTP, "HTTP"},       {EPM_PROTOCOL_TCP, "TCP"},
-        {EPM_PROTOCOL_UDP, "UDP"},
-    };
     constexpr GUID ndr64 = ndr_uuid_text("71710533-beba-4937-8319-b5dbef9ccc36").uuid;
     if (floor.lhs.protocol == EPM_PROTOCOL_UUID) {
         ndr_syntax_id syntax;
@@ -247,18 +236,18 @@ std::string epm_floor_string(const epm_floor &floor) {
         return format_string(" uuid %s/0x%02x", GUID_string(syntax.uuid).c_str(),
                              syntax.if_version);
     }
-    const auto *row = find_row(names, [&](auto &r) { return r.protocol == floor.lhs.protocol; });
-    if (!row)
-        return format_string("UNK(%02x):", floor.lhs.protocol);
-    switch (epm_rhs_kind_of(floor.lhs.protocol)) {
+    const auto [protocol, rhs, name] = epm_rule_of(floor.lhs.protocol);
+    if (!name)
+        return format_string("UNK(%02x):", protocol);
+    switch (rhs) {
     case EPM_RHS_PORT:
-        return std::string(row->name) + ":" + std::to_string(floor.rhs.port);
+        return std::string(name) + ":" + std::to_string(floor.rhs.port);
     case EPM_RHS_ADDRESS:
-        return std::string(row->name) + ":" + floor.rhs.ipaddr;
+        return std::string(name) + ":" + floor.rhs.ipaddr;
     case EPM_RHS_TEXT:
-        return std::string(row->name) + ":" + floor.rhs.text;
+        return std::string(name) + ":" + floor.rhs.text;
     default:
-        return row->name;
+        return name;
     }
 }
 
