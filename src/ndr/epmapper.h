@@ -126,7 +126,7 @@ struct epm_twr_t { // a tower as it travels
     }
 };
 
-// Where a tower that begins like this one ends.
+// Gives the towers by which the host offers an interface; the one in the request has port 0.
 struct epm_Map {
     static constexpr auto ndr_name = "epm_Map";
     static constexpr uint16_t opnum = 3;

@@ -86,7 +86,7 @@ static NTSTATUS lookup_names(rpc_pipe_client *client, const policy_handle &polic
         if (!domain || !take_sid(entry, *domain, one.sid))
             return NT_STATUS_INVALID_NETWORK_RESPONSE;
         one.domain = domain->name.string.value_or("");
-        one.type = lsa_SidType(entry.sid_type);
+        one.type = entry.sid_type;
     }
     if (all.size() != names.size())
         return NT_STATUS_INVALID_NETWORK_RESPONSE;
@@ -132,8 +132,7 @@ static NTSTATUS lookup_some_sids(rpc_pipe_client *client, const policy_handle &p
         const lsa_DomainInfo *domain = domain_at(call.out.domains, entry.sid_index);
         if (!domain)
             return NT_STATUS_INVALID_NETWORK_RESPONSE;
-        one = {domain->name.string.value_or(""), entry.name.string.value_or(""),
-               lsa_SidType(entry.sid_type)};
+        one = {domain->name.string.value_or(""), entry.name.string.value_or(""), entry.sid_type};
     }
     return status;
 }

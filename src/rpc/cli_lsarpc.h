@@ -14,10 +14,10 @@ NTSTATUS rpccli_lsa_open_policy2(rpc_pipe_client *client, bool qos, uint32_t acc
 struct lsa_found_sid {
     dom_sid sid;
     std::string domain;
-    lsa_SidType type = SID_NAME_UNKNOWN;
+    uint32_t type = SID_NAME_UNKNOWN; // a number of lsa_SidType; the server may know others
 };
-// NT_STATUS_NONE_MAPPED when there is none. The second form, for servers that trust the connection,
-// ignores the handle.
+// NT_STATUS_NONE_MAPPED when there is none. At level 1 the server also asks other domains. The
+// second form, for servers that trust the connection, ignores the handle.
 NTSTATUS rpccli_lsa_lookup_names(rpc_pipe_client *client, const policy_handle &policy,
                                  const std::vector<std::string> &names, uint16_t level,
                                  std::vector<lsa_found_sid> &found);
@@ -27,7 +27,7 @@ NTSTATUS rpccli_lsa_lookup_names4(rpc_pipe_client *client, const policy_handle &
 
 struct lsa_found_name {
     std::string domain, name;
-    lsa_SidType type = SID_NAME_UNKNOWN;
+    uint32_t type = SID_NAME_UNKNOWN; // as above
 };
 // Any number of SIDs. Succeeds also when none is known.
 NTSTATUS rpccli_lsa_lookup_sids(rpc_pipe_client *client, const policy_handle &policy,

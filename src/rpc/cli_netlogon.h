@@ -21,7 +21,8 @@ NTSTATUS rpccli_netlogon_set_trust_password(rpc_pipe_client *client, const std::
                                             const secret &old_hash, const secret &new_password,
                                             const secret &new_hash, uint32_t secure_channel_type);
 
-// Does the controller accept this user and password? An empty workstation is this machine.
+// Does the controller accept this user and password? The type is 1 for a logon at a console, 2 for
+// one over the network. An empty workstation is this machine.
 NTSTATUS rpccli_netlogon_sam_logon(rpc_pipe_client *client, uint32_t logon_parameters,
                                    const std::string &domain, const std::string &user,
                                    const secret &password, const std::string &workstation,

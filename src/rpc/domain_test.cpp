@@ -74,6 +74,18 @@ TEST_F(Domain, NamesAndSidsAreFoundWithAndWithoutAHandle) {
     }
 }
 
+TEST_F(Domain, AServerMayKnowOtherTypes) {
+    peer.on<lsa_LookupSids>(ndr_table_lsarpc, [](auto &call) {
+        call.out.count = 1;
+        call.out.domains.emplace().domains.entries.resize(1);
+        call.out.names.entries = {{0xFFFF, {}, 0}};
+    });
+    open(ndr_table_lsarpc);
+    std::vector<lsa_found_name> found;
+    ASSERT_EQ(rpccli_lsa_lookup_sids(client, {}, std::vector<dom_sid>(1), found), NT_STATUS_OK);
+    EXPECT_EQ(found[0].type, 0xFFFFu);
+}
+
 TEST_F(Domain, ManySidsGoInSeveralRequests) {
     std::vector<size_t> requests;
     peer.on<lsa_LookupSids3>(ndr_table_lsarpc, [&](auto &call) {
