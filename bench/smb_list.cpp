@@ -2,7 +2,6 @@
 #include "bench/measure.h"
 #include "smb/cli_list.h"
 #include "smb/fake_client.h"
-#include "smb/trans.h"
 
 #include <cstdio>
 #include <cstdlib>

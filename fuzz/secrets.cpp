@@ -1,7 +1,7 @@
 // What the machine keeps about itself and its domains: each record holds the input.
 #include "passdb/secrets.h"
 
-#include "dbwrap/dbwrap_util.h"
+#include "dbwrap/dbwrap.h"
 #include "fuzz.h"
 #include "passdb/trust_record.h"
 

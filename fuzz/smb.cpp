@@ -7,9 +7,9 @@
 #include "fuzz.h"
 #include "smb/connect.h"
 #include "smb/operations.h"
-#include "smb/rap_calls.h"
 #include "smb/session.h"
 #include "smb/testing.h"
+#include "smb/trans.h"
 
 #include <cerrno>
 #include <sys/socket.h>

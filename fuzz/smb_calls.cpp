@@ -3,7 +3,6 @@
 #include "fuzz.h"
 #include "smb/fake_client.h"
 #include "smb/operations.h"
-#include "smb/trans.h"
 
 #include <cerrno>
 #include <sys/socket.h>

@@ -2,7 +2,6 @@
 #include "fuzz.h"
 #include "ndr/samr.h"
 #include "rpc/binding.h"
-#include "text/testing.h"
 
 static std::string written(const epm_tower &tower) { // empty: refused
     DATA_BLOB bytes;

@@ -1,5 +1,4 @@
 #include "base/child.h"
-#include "base/system.h"
 #include "base/util_file.h"
 
 #include <cerrno>

@@ -1,7 +1,6 @@
 // Talks with a domain controller: names, machines, logons, and pipes that machines protect.
 #include "base/test_server.h"
 #include "base/testing.h"
-#include "config/testing.h"
 #include "config/util_names.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"

@@ -4,13 +4,11 @@
 #include "ndr/lsarpc.h"
 #include "ndr/samr.h"
 #include "rpc/cli_pipe_open.h"
-#include "rpc/cli_samr.h"
 #include "rpc/interfaces.h"
 #include "rpc/loopback.h"
 #include "rpc/transport_np.h"
 #include "rpc/transport_sock.h"
 #include "smb/fake_client.h"
-#include "smb/rap_calls.h"
 
 // ---- sockets
 

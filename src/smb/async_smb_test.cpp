@@ -1,6 +1,4 @@
-#include "evhub/select.h"
 #include "smb/async_smb.h"
-#include "smb/exchange.h"
 #include "smb/file.h"
 #include "smb/socket_pair.h"
 

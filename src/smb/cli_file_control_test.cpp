@@ -1,6 +1,5 @@
 #include "smb/by_heart.h"
 #include "smb/cli_file_control.h"
-#include "smb/trans.h"
 
 namespace {
 

@@ -1,5 +1,4 @@
 #include "smb/by_heart.h"
-#include "smb/cli_posix.h"
 
 #include <fcntl.h>
 

@@ -1,6 +1,5 @@
 #include "base/test_server.h"
 #include "base/testing.h"
-#include "config/loadparm.h"
 #include "evhub/testing.h"
 #include "smb/connect.h"
 #include "smb/fake_client.h"

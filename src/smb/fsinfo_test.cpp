@@ -1,6 +1,5 @@
 #include "smb/fake_client.h"
 #include "smb/fsinfo.h"
-#include "smb/trans.h"
 #include "text/testing.h"
 
 #include <gtest/gtest.h>

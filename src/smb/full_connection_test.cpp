@@ -1,7 +1,7 @@
 #include "base/testing.h"
 #include "evhub/util_addr.h"
-#include "smb/fake_client.h"
 #include "smb/full_connection.h"
+#include "smb/testing.h"
 
 #include <gtest/gtest.h>
 

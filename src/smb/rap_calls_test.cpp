@@ -1,4 +1,3 @@
-#include "base/random.h"
 #include "base/testing.h"
 #include "smb/fake_client.h"
 #include "smb/rap_calls.h"

@@ -1,7 +1,8 @@
 // The scripted server finds what is wrong with a client, so that the other tests can rely on it.
-#include "base/testing.h"
 #include "smb/testing.h"
 #include "text/testing.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 

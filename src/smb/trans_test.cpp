@@ -4,8 +4,6 @@
 #include "smb/trans.h"
 #include "text/testing.h"
 
-#include <numeric>
-
 namespace {
 
 DATA_BLOB counted(size_t size) { // no two pieces of it are alike
