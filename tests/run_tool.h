@@ -1,6 +1,6 @@
 #pragma once
-// For tests that run the built programs. ToolTest runs the tool as root, on a small configuration of
-// its own.
+// For tests that run the built programs. ToolTest runs the tool as root, on a small configuration
+// of its own.
 #include "base/testing.h"
 #include "base/util_file.h"
 #include "config/loadparm.h"

@@ -3,7 +3,7 @@
 //
 // A context is any block; a null context makes a top-level block. One thread only. When memory
 // runs out, and for sizes of 0x10000000 bytes or more, the new-handler is called or, without one,
-// std::bad_alloc thrown: nothing here returns null for want of memory. A null block is harmless everywhere and gives null back.
+// std::bad_alloc thrown, and never null returned. A null block is harmless and gives null back.
 //
 // A pointer to a base class names the same block only when the base stands at offset 0, as it does
 // with single inheritance from a class that is itself polymorphic.
