@@ -5,7 +5,6 @@
 #include "bench/measure.h"
 #include "config/loadparm.h"
 #include "dbwrap/dbwrap_util.h"
-#include "passdb/local_domain.h"
 #include "passdb/pdb.h"
 
 #include <algorithm>

@@ -115,7 +115,7 @@ TEST_F(StateFileTest, NobodyIsFasterThanAReplacement) {
     const std::string path = dir_ + "a.kvs";
     std::vector<std::jthread> others;
     for (int i = 0; i < 6; i++)
-        others.emplace_back([&](std::stop_token end) {
+        others.emplace_back([&](const std::stop_token &end) {
             while (!end.stop_requested())
                 (void)!symlink("elsewhere", path.c_str());
         });

@@ -16,7 +16,7 @@
 #include <sys/stat.h>
 
 TEST(Dynconfig, KeepsItsOwnCopy) {
-    const std::string built_in = get_dyn_LMHOSTSFILE();
+    const auto built_in = std::string(get_dyn_LMHOSTSFILE());
     EXPECT_TRUE(is_default_dyn_LMHOSTSFILE());
     std::string path = "/tmp/x";
     set_dyn_LMHOSTSFILE(path);

@@ -1,8 +1,8 @@
+#include "base/format.h"
 #include "base/frame.h"
 #include "evhub/evhub.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
-#include "text/util_str.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -27,7 +27,7 @@ class loop : public testing::TestWithParam<const char *> {
         ev = evhub_context_init_byname(frame, GetParam());
         ASSERT_NE(ev, nullptr);
     }
-    void note(std::string what) { log += what + " "; }
+    void note(const std::string &what) { log += what + " "; }
     void turns(int n) {
         while (n-- > 0)
             EXPECT_EQ(_evhub_loop_once(ev), 0);
@@ -78,7 +78,7 @@ TEST_P(loop, a_timer_may_free_itself_and_its_owner) {
 
 TEST_P(loop, immediates_run_in_order_and_again) {
     evhub_immediate *a = _evhub_create_immediate(frame), *b = _evhub_create_immediate(frame);
-    const auto schedule = [&](evhub_immediate *immediate, std::string name) {
+    const auto schedule = [&](evhub_immediate *immediate, const std::string &name) {
         _evhub_schedule_immediate(
             immediate, ev, [=, this](auto...) { note(name); }, "note");
     };
@@ -102,7 +102,7 @@ TEST_P(loop, immediates_run_in_order_and_again) {
 
 TEST_P(loop, one_descriptor_in_each_turn) {
     pipe_pair one, two;
-    const auto reader = [&](std::string name) {
+    const auto reader = [&](const std::string &name) {
         return [=, this](evhub_context *, evhub_fd *self, uint16_t ready) {
             EXPECT_EQ(ready, EVHUB_FD_READ);
             note(name);

@@ -55,7 +55,7 @@ TEST_F(packet, whole_ones_are_handed_over) {
 
 TEST_F(packet, a_length_beyond_the_input_is_refused) {
     const auto lie = [](std::span<const uint8_t>, size_t &length) { return (length = 1) == 1; };
-    const auto never = [](DATA_BLOB) { return NT_STATUS_OK; };
+    const auto never = [](const DATA_BLOB &) { return NT_STATUS_OK; };
     EXPECT_TRUE(packet_handler(near, lie, never, status));
     EXPECT_EQ(status, NT_STATUS_INTERNAL_ERROR);
 }

@@ -1,10 +1,10 @@
 #include "base/util_file.h"
 #include "dbwrap/dbwrap_util.h"
 #include "kvs/pack.h"
-#include "passdb/acct_flags.h"
 #include "passdb/kvssam_upgrade.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 
 // The default backend on real files.
 class Kvssam : public PassdbTest {
