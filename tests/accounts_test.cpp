@@ -7,12 +7,12 @@
 #include "dbwrap/dbwrap_util.h"
 #include "failing_calls.h"
 #include "passdb/account_pol.h"
-#include "passdb/acct_flags.h"
 #include "passdb/groupdb_records.h"
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
 #include "passdb/secrets.h"
 #include "run_tool.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 #include "xdir/xdir.h"
 
 #include <cstdlib>
@@ -22,7 +22,6 @@
 #include <map>
 #include <random>
 #include <sys/mount.h>
-#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -42,10 +41,10 @@ class Accounts : public ToolTest {
             return found;
         size_t names = 0;
         db->traverse_read([&](db_record *record) {
-            const std::string key(record->key.text().data());
+            const std::string_view key = record->key.text();
             names += key.starts_with("USER_");
             if (key.starts_with("RID_")) {
-                EXPECT_TRUE(found.emplace(record->value.text().data(), key.substr(4)).second);
+                EXPECT_TRUE(found.emplace(record->value.text().data(), key.substr(4, 8)).second);
             }
             return 0;
         });

@@ -142,9 +142,9 @@ int main(int argc, char **argv) {
     server.log = [&](const std::string &line) {
         const std::string_view mark = "request ";
         if (line.starts_with(mark))
-            requests << line.substr(mark.size()) << std::endl;
+            requests << line.substr(mark.size()) << '\n' << std::flush;
         else
-            log << line << std::endl;
+            log << line << '\n' << std::flush;
     };
     if (answers)
         server.script(*answers);

@@ -1,7 +1,7 @@
-#include "passdb/acct_flags.h"
 #include "passdb/local_password_change.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 
 namespace {
 

@@ -1,12 +1,12 @@
 #include "crypto/password_hash.h"
 #include "kvs/pack.h"
 #include "passdb/account_pol.h"
-#include "passdb/acct_flags.h"
 #include "passdb/local_domain.h"
 #include "passdb/lockout.h"
 #include "passdb/samu.h"
 #include "passdb/samu_codec.h"
 #include "passdb/testing.h"
+#include "security/flag_mapping.h" // the ACB_ flags
 #include "text/charcnv.h"
 
 class Samu : public PassdbTest {

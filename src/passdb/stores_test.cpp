@@ -2,7 +2,6 @@
 #include "base/bytes.h"
 #include "base/frame.h"
 #include "base/util_file.h"
-#include "config/loadparm_load.h"
 #include "config/testing.h"
 #include "config/util_names.h"
 #include "dbwrap/dbwrap_util.h"

@@ -1,5 +1,4 @@
 #include "security/secdesc_edit.h"
-#include "text/encode.h"
 
 #include <gtest/gtest.h>
 

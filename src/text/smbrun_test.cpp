@@ -1,5 +1,4 @@
 #include "base/signals.h"
-#include "base/system.h"
 #include "base/util_file.h"
 #include "text/smbrun.h"
 

@@ -18,7 +18,7 @@ struct modules_test : store_test {
             return found ? std::any_cast<T>(found->data) : T{};
         }
     };
-    static answer search(connection &dir, xdir_control control, const char *shown = "cn",
+    static answer search(connection &dir, const xdir_control &control, const char *shown = "cn",
                          const char *filter = "(cn=*)", const char *base = nullptr,
                          int scope = XDIR_SCOPE_SUBTREE, int answer_to_entries = 0) {
         answer answer;
@@ -56,7 +56,7 @@ struct modules_test : store_test {
 TEST_F(modules_test, operational_attributes) {
     connection dir(path, 0, {"modules:operational"});
     EXPECT_EQ(dir.apply("dn: cn=a,dc=x\nwhenCreated: 20240229123456.0Z\nobjectClass: top\n"), 0);
-    auto names = [&](xdir_attr_list attrs) {
+    auto names = [&](const xdir_attr_list &attrs) {
         xdir_result result;
         EXPECT_EQ(xdir_search(*dir.context, result, nullptr, XDIR_SCOPE_SUBTREE, attrs,
                               "(createTimestamp>=20240101000000.0Z)"),

@@ -84,7 +84,7 @@ TEST_F(ldif_test, takes_in_plain_files_only) {
     std::string dir = test_directory(), file = dir + "/x";
     std::ofstream(file) << "a\nb";
     EXPECT_EQ(read("dn: a=b\ncn:< file://" + file + "\nsn: y\n"), "cn=a\nb|\nsn=y|\n");
-    for (auto path : {file + "y", dir, "/dev/zero"s, "/dev/null"s})
+    for (const auto &path : {file + "y", dir, "/dev/zero"s, "/dev/null"s})
         EXPECT_EQ(read("dn: a=b\nsn: y\ncn:< file://" + path + "\n"), "sn=y|\n") << path;
     EXPECT_EQ(read("dn: a=b\ncn:< http://x\n"), "cn=http://x|\n");
 }

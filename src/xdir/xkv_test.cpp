@@ -1,6 +1,6 @@
 // The store on the real engine: records, rules, indexes, several connections.
+#include "base/format.h"
 #include "kvs/util_kvs.h"
-#include "text/util_str.h"
 #include "xdir/testing.h"
 #include "xdir/xkv.h"
 
