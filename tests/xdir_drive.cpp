@@ -8,8 +8,8 @@
 //   start commit cancel  a transaction
 #include "xdir/xdir.h"
 
+#include <getopt.h>
 #include <iostream>
-#include <unistd.h>
 
 static std::string read_record() {
     std::string text;
