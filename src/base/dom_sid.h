@@ -18,7 +18,7 @@ struct dom_sid {
 };
 
 // What kind of thing a SID names.
-enum lsa_SidType {
+enum lsa_SidType : uint32_t { // stores and servers may hold others
     SID_NAME_USE_NONE = 0,
     SID_NAME_USER = 1,
     SID_NAME_DOM_GRP = 2,
