@@ -24,7 +24,7 @@ class RemoteChange : public ToolTest {
         setenv("ZERIRO_PROG", (fake_server + " --log " + log + " " + options).c_str(), 1);
     }
 
-    const std::string fake_server =
+    std::string fake_server =
         std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fake_server";
     std::string log;
 };
@@ -150,8 +150,11 @@ TEST_F(RemoteChange, ASilentServerIsGivenUpAfterTwentySeconds) {
 
 TEST_F(RemoteChange, OtherUsersChangeTheirPasswordOnThisMachine) {
     chmod(T.c_str(), 0755);
-    serve(alice);
+    // The programs may stand where only root can look.
     std::filesystem::copy_file(tool, T + "/credtable");
+    std::filesystem::copy_file(fake_server, T + "/fake_server");
+    fake_server = T + "/fake_server";
+    serve(alice);
     const std::string command = "setpriv --reuid=65534 --regid=65534 --clear-groups " + T +
                                 "/credtable -c " + T + "/lan.conf -s -U alice < " + T + "/in > " +
                                 T + "/out 2> " + T + "/err";

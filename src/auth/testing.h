@@ -5,6 +5,7 @@
 #include "auth/spnego.h"
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
+#include "evhub/socket_names.h"
 
 #include <map>
 
@@ -18,6 +19,7 @@ struct test_logon {
     std::shared_ptr<NTLMSSP_STATE> ntlmssp = ntlmssp_server_start();
 
     test_logon() {
+        set_mydnsfullname("box.example.lan"); // no client shall wait for DNS
         ntlmssp->check_password = [this](NTLMSSP_STATE &client, secret &user_key, secret &lm_key) {
             return check(client, user_key, lm_key);
         };

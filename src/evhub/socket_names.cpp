@@ -134,10 +134,13 @@ std::string get_peer_name(int fd, bool force_lookup) {
 
 std::string client_name(int fd) { return get_peer_name(fd, false); }
 
+static std::optional<std::string> my_dns_name;
+
+void set_mydnsfullname(const std::string &name) { my_dns_name = name; }
+
 std::optional<std::string> get_mydnsfullname() {
-    static std::optional<std::string> known;
-    if (known)
-        return known;
+    if (my_dns_name)
+        return my_dns_name;
     char host[HOST_NAME_MAX + 1] = {};
     if (gethostname(host, sizeof host - 1) != 0) {
         DEBUG(0, "get_mydnsfullname: gethostname failed\n");
@@ -151,11 +154,11 @@ std::optional<std::string> get_mydnsfullname() {
         return std::nullopt;
     }
     if (results->ai_canonname)
-        known = results->ai_canonname;
+        my_dns_name = results->ai_canonname;
     else
         DEBUG(3, "get_mydnsfullname: failed to get canonical name for %s\n", host);
     freeaddrinfo(results);
-    return known;
+    return my_dns_name;
 }
 
 std::optional<std::string> get_mydnsdomname() {

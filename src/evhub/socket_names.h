@@ -23,5 +23,8 @@ bool is_a_socket(int fd);
 // or forced; "UNKNOWN" when the names disagree.
 std::string get_peer_name(int fd, bool force_lookup);
 std::string client_name(int fd);
+
+// This machine's. It is looked up once, and not at all when it has been told.
 std::optional<std::string> get_mydnsfullname();
 std::optional<std::string> get_mydnsdomname();
+void set_mydnsfullname(const std::string &name);
