@@ -6,19 +6,11 @@
 #include "bench/process.h"
 
 #include <filesystem>
-#include <fstream>
 
 static const int rounds = 40;
 
 int main(int argc, char **argv) {
-    std::string root = std::string(argc > 1 ? argv[1] : "/tmp") + "/password-change-XXXXXX";
-    if (!mkdtemp(root.data())) {
-        perror(root.c_str());
-        return 1;
-    }
-    std::ofstream(root + "/lan.conf")
-        << "[global]\n  private dir = " << root << "\n  lock directory = " << root
-        << "\n  state directory = " << root << "\n  cache directory = " << root << "\n";
+    const std::string root = make_configured_directory(argc > 1 ? argv[1] : "/tmp");
     const std::string build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     // As an installation leaves it: the kernel maps a file that was copied in fewer steps than the
     // one that the linker wrote piece by piece.

@@ -7,11 +7,26 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <fstream>
 #include <spawn.h>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
+
+// A new directory below `where`, with a configuration "lan.conf" that keeps everything in it.
+inline std::string make_configured_directory(const std::string &where) {
+    std::string root = where + "/credtable-bench-XXXXXX";
+    if (!mkdtemp(root.data())) {
+        perror(root.c_str());
+        exit(1);
+    }
+    std::ofstream conf(root + "/lan.conf");
+    conf << "[global]\n";
+    for (const char *name : {"private dir", "lock directory", "state directory", "cache directory"})
+        conf << "  " << name << " = " << root << "\n";
+    return root;
+}
 
 // Gives the input to the program, which must end with this status; its time in milliseconds. What
 // it prints goes nowhere. A fork would add the time for copying this process.

@@ -5,18 +5,10 @@
 #include "bench/process.h"
 
 #include <filesystem>
-#include <fstream>
 
 int main() {
     constexpr int rounds = 40, slow_rounds = 5, delay = 20, answers = 11;
-    std::string root = "/tmp/remote-change-XXXXXX";
-    if (!mkdtemp(root.data())) {
-        perror(root.c_str());
-        return 1;
-    }
-    std::ofstream(root + "/lan.conf")
-        << "[global]\n  private dir = " << root << "\n  lock directory = " << root
-        << "\n  state directory = " << root << "\n  cache directory = " << root << "\n";
+    const std::string root = make_configured_directory("/tmp");
     const std::string build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     const auto change = [&](const std::string &options, int status) {
         const std::string server = build + "/fake_server --user alice:OldPass1 " + options;
