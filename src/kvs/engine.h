@@ -83,7 +83,8 @@ template <class F> int kvs_result(F &&f) {
 // comes at once gives 10 back: where many work at a time, all of them wait a little again and
 // again.
 inline int kvs_patience = 5000;
-int kvs_set_lock(kvs_context &kvs, int form, struct flock &range); // fcntl with that rule
+// fcntl with that rule; errno says why it failed
+int kvs_set_lock(kvs_context &kvs, uint64_t offset, int type, int form, uint64_t len);
 int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe, uint64_t len);
 int unlock_range(kvs_context &kvs, uint64_t offset, uint64_t len); // 0: up to the end
 int kvs_brlock_upgrade(kvs_context &kvs, uint64_t offset, uint64_t len);

@@ -15,9 +15,14 @@ static constexpr int mark_lock = INT32_MIN; // in a lock type: booked without a 
 
 // --- byte ranges ---
 
-int kvs_set_lock(kvs_context &kvs, int form, struct flock &range) {
+int kvs_set_lock(kvs_context &kvs, uint64_t offset, int type, int form, uint64_t len) {
+    struct flock range {};
+    range.l_type = type;
+    range.l_whence = SEEK_SET;
+    range.l_start = offset;
+    range.l_len = len;
     const bool has_limit = kvs.interrupt; // an alarm ends the wait
-    if (!kvs.exposed || has_limit || form != F_SETLKW || range.l_type == F_UNLCK)
+    if (!kvs.exposed || has_limit || form != F_SETLKW || type == F_UNLCK)
         return fcntl(kvs.fd, form, &range);
     if (fcntl(kvs.fd, F_SETLK, &range) == 0) {
         kvs_patience = std::min(kvs_patience + 10, 5000);
@@ -40,12 +45,7 @@ int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe
         kvs.report.ecode = KVS_ERR_RDONLY;
         return -1;
     }
-    struct flock range {};
-    range.l_type = type;
-    range.l_whence = SEEK_SET;
-    range.l_start = offset;
-    range.l_len = len;
-    while (kvs_set_lock(kvs, form, range) != 0) {
+    while (kvs_set_lock(kvs, offset, type, form, len) != 0) {
         if (errno == EINTR && !(kvs.interrupt && *kvs.interrupt))
             continue;
         kvs.report.ecode = KVS_ERR_LOCK;

@@ -122,12 +122,7 @@ void kvs_attach(kvs_context &kvs, uint32_t hash_size, bool create) {
 // Byte 0, while we look at the file. A read-only handle locks nothing later on, but it must not
 // take a running commit for a dead one.
 static void set_open_lock(kvs_context &kvs, int type) {
-    struct flock range {};
-    range.l_type = type;
-    range.l_whence = SEEK_SET;
-    range.l_start = open_lock;
-    range.l_len = 1;
-    while (kvs_set_lock(kvs, F_SETLKW, range) != 0)
+    while (kvs_set_lock(kvs, open_lock, type, F_SETLKW, 1) != 0)
         if (errno != EINTR) {
             kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: failed to get global lock on %s: %s\n",
                            kvs.name.c_str(), strerror(errno));
