@@ -46,23 +46,22 @@ static void check_header(kvs_context &kvs) {
 
 static void check_record(kvs_context &kvs, uint32_t off, const record &rec) {
     kvs_storage &data = kvs.data();
-    auto complain = [&](const char *text, uint32_t value) {
-        char line[128];
-        snprintf(line, sizeof(line), text, int(off), int(value));
-        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "%s", line);
+    auto complain = [&](const char *what, uint32_t value) {
+        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "Record offset %d %s %d\n", int(off),
+                        what, int(value));
     };
     if (rec.next != 0 && rec.next < kvs.data_start())
-        complain("Record offset %d too small next %d\n", rec.next);
+        complain("too small next", rec.next);
     if (rec.next + sizeof(rec) > UINT32_MAX)
-        complain("Record offset %d too large next %d\n", rec.next);
+        complain("too large next", rec.next);
     if (rec.next % 4 != 0)
-        complain("Record offset %d misaligned next %d\n", rec.next);
+        complain("misaligned next", rec.next);
     if (rec.next != 0)
         kvs_check_space(kvs, rec.next, {});
     if (rec.rec_len % 4 != 0)
-        complain("Record offset %d misaligned length %d\n", rec.rec_len);
+        complain("misaligned length", rec.rec_len);
     if (rec.rec_len < 4)
-        complain("Record offset %d too short length %d\n", rec.rec_len);
+        complain("too short length", rec.rec_len);
     kvs_check_space(kvs, off, rec);
     if (data.word(uint64_t(off) + sizeof(rec) + rec.rec_len - 4) != sizeof(rec) + rec.rec_len)
         kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "Record offset %d invalid tailer\n",
@@ -131,8 +130,7 @@ static void check_all(kvs_context &kvs, const kvs_parser &check) {
                     [](const fingerprint &bits) { return bits != fingerprint{}; }))
         kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "Hashes do not match records\n");
     if (area != 0 && !area_found)
-        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "Expected %s recovery area, got %s\n",
-                        "a", "none");
+        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_ERROR, "Expected a recovery area, got none\n");
 }
 
 int kvs_check(kvs_context *kvs, const kvs_parser &check) {

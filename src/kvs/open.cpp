@@ -200,6 +200,17 @@ static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode
     set_open_lock(kvs, F_UNLCK);
 }
 
+static constexpr int nesting_flags = KVS_ALLOW_NESTING | KVS_DISALLOW_NESTING;
+
+static bool both_nestings(kvs_context &kvs, int flags, const char *where) {
+    if ((flags & nesting_flags) != nesting_flags)
+        return false;
+    kvs.report.ecode = KVS_ERR_NESTING;
+    kvs.report.log(KVS_DEBUG_FATAL,
+                   "%s: allow_nesting and disallow_nesting are not allowed together!", where);
+    return true;
+}
+
 static void open_handle(kvs_context &kvs, const char *name, int hash_size, int open_flags,
                         mode_t mode) {
     const int access = open_flags & O_ACCMODE;
@@ -213,12 +224,8 @@ static void open_handle(kvs_context &kvs, const char *name, int hash_size, int o
         kvs.read_only = true;
         kvs.flags = (kvs.flags | KVS_NOLOCK) & ~KVS_CLEAR_IF_FIRST;
     }
-    if ((kvs.flags & KVS_ALLOW_NESTING) && (kvs.flags & KVS_DISALLOW_NESTING)) {
-        kvs.report.ecode = KVS_ERR_NESTING;
-        kvs.report.log(KVS_DEBUG_FATAL, "kvs_open_ex: allow_nesting and disallow_nesting are not "
-                                        "allowed together!");
+    if (both_nestings(kvs, kvs.flags, "kvs_open_ex"))
         fail_open(EINVAL);
-    }
     if (!(kvs.flags & KVS_DISALLOW_NESTING))
         kvs.flags |= KVS_ALLOW_NESTING;
     if (kvs.flags & KVS_INTERNAL) {
@@ -340,24 +347,13 @@ void kvs_set_logging_function(kvs_context *kvs, const kvs_logging_context &log_c
 void *kvs_get_logging_private(const kvs_context *kvs) { return kvs->report.log_ctx.log_private; }
 const kvs_log_func &kvs_log_fn(const kvs_context *kvs) { return kvs->report.log_ctx.log_fn; }
 
-static constexpr int nesting_flags = KVS_ALLOW_NESTING | KVS_DISALLOW_NESTING;
-
-static bool both_nestings(kvs_context *kvs, int flags, const char *where) {
-    if ((flags & nesting_flags) != nesting_flags)
-        return false;
-    kvs->report.ecode = KVS_ERR_NESTING;
-    kvs->report.log(KVS_DEBUG_FATAL,
-                    "%s: allow_nesting and disallow_nesting are not allowed together!", where);
-    return true;
-}
-
 void kvs_add_flags(kvs_context *kvs, int flags) {
-    if (!both_nestings(kvs, flags, "kvs_add_flags"))
+    if (!both_nestings(*kvs, flags, "kvs_add_flags"))
         kvs->flags = (flags & nesting_flags ? kvs->flags & ~nesting_flags : kvs->flags) | flags;
 }
 
 void kvs_remove_flags(kvs_context *kvs, int flags) {
-    if (!both_nestings(kvs, flags, "kvs_remove_flags"))
+    if (!both_nestings(*kvs, flags, "kvs_remove_flags"))
         kvs->flags = (kvs->flags & ~flags) | (flags & nesting_flags ? ~flags & nesting_flags : 0);
 }
 

@@ -528,6 +528,15 @@ static void prepare(kvs_context &kvs) {
     kvs.transaction->pages.frozen = true;
 }
 
+// For those that end a transaction: is there one?
+static bool is_running(kvs_context &kvs, const char *who) {
+    if (kvs.transaction)
+        return true;
+    kvs.report.ecode = KVS_ERR_EINVAL;
+    kvs.report.log(KVS_DEBUG_ERROR, "%s: no transaction\n", who);
+    return false;
+}
+
 int kvs_transaction_prepare_commit(kvs_context *kvs) {
     auto refuse = [&](KVS_ERROR code, const char *why) {
         kvs->report.ecode = code;
@@ -535,11 +544,8 @@ int kvs_transaction_prepare_commit(kvs_context *kvs) {
         kvs->report.log(KVS_DEBUG_ERROR, "%s", why);
         return -1;
     };
-    if (!kvs->transaction) {
-        kvs->report.ecode = KVS_ERR_EINVAL;
-        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_prepare_commit: no transaction\n");
+    if (!is_running(*kvs, "kvs_transaction_prepare_commit"))
         return -1;
-    }
     if (kvs->transaction->pages.frozen)
         return refuse(KVS_ERR_EINVAL,
                       "kvs_transaction_prepare_commit: transaction already prepared\n");
@@ -569,11 +575,8 @@ static void write_commit(kvs_context &kvs) {
 }
 
 int kvs_transaction_commit(kvs_context *kvs) {
-    if (!kvs->transaction) {
-        kvs->report.ecode = KVS_ERR_EINVAL;
-        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_commit: no transaction\n");
+    if (!is_running(*kvs, "kvs_transaction_commit"))
         return -1;
-    }
     if (kvs->report.broken) {
         kvs->report.ecode = KVS_ERR_IO;
         kvs_transaction_cancel(kvs);
@@ -606,11 +609,8 @@ int kvs_transaction_commit(kvs_context *kvs) {
 }
 
 int kvs_transaction_cancel(kvs_context *kvs) {
-    if (!kvs->transaction) {
-        kvs->report.ecode = KVS_ERR_EINVAL;
-        kvs->report.log(KVS_DEBUG_ERROR, "kvs_transaction_cancel: no transaction\n");
+    if (!is_running(*kvs, "kvs_transaction_cancel"))
         return -1;
-    }
     if (kvs->transaction->nesting > 0) {
         kvs->report.broken = true; // the outer commit must fail
         kvs->transaction->nesting--;
