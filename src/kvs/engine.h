@@ -89,7 +89,6 @@ int kvs_brlock(kvs_context &kvs, uint64_t offset, int type, int form, bool probe
 int unlock_range(kvs_context &kvs, uint64_t offset, uint64_t len); // 0: up to the end
 int kvs_brlock_upgrade(kvs_context &kvs, uint64_t offset, uint64_t len);
 int kvs_lock(kvs_context &kvs, int chain, int type); // chain -1: the free list
-int kvs_lock_nonblock(kvs_context &kvs, int chain, int type);
 int kvs_unlock(kvs_context &kvs, int chain, int type);
 int kvs_transaction_lock(kvs_context &kvs, int type);
 int kvs_transaction_unlock(kvs_context &kvs);
@@ -124,7 +123,6 @@ struct kvs_place {
 };
 
 record kvs_rec_read(kvs_context &kvs, uint32_t off);                     // used or dead
-record kvs_rec_free_read(kvs_context &kvs, uint32_t off);                // free
 void kvs_check_space(kvs_context &kvs, uint32_t off, const record &rec); // inside the file?
 void kvs_check_steps(kvs_context &kvs, uint64_t steps); // is the list longer than can be?
 kvs_place kvs_find(kvs_context &kvs, KVS_DATA key, uint32_t full_hash);
@@ -162,7 +160,6 @@ template <class F> auto kvs_parse_data(kvs_storage &data, uint64_t at, size_t le
 // A record with room for len bytes and the tailer: rec_len and magic are set, on disk too.
 uint32_t kvs_allocate(kvs_context &kvs, uint64_t len, record &rec);
 void kvs_free(kvs_context &kvs, uint32_t off, record rec);
-void kvs_expand(kvs_context &kvs, uint64_t size);
 void kvs_push_free(kvs_context &kvs, uint32_t off, record rec);
 
 // --- transactions (transaction.cpp) ---

@@ -9,7 +9,7 @@ using namespace kvs_format;
 // A place for less than this is not worth splitting off.
 static constexpr uint32_t smallest_rest = sizeof(record) + 4 + 8;
 
-record kvs_rec_free_read(kvs_context &kvs, uint32_t off) {
+static record kvs_rec_free_read(kvs_context &kvs, uint32_t off) {
     kvs_storage &data = kvs.data();
     record rec = data.record(off);
     if (rec.magic == used_magic) { // a process died while it freed the record
@@ -75,7 +75,7 @@ void kvs_free(kvs_context &kvs, uint32_t off, record rec) {
     }
 }
 
-void kvs_expand(kvs_context &kvs, uint64_t size) {
+static void kvs_expand(kvs_context &kvs, uint64_t size) {
     kvs_chain_guard list(kvs, -1, F_WRLCK);
     kvs_storage &data = kvs.data();
     data.refresh();

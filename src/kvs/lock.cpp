@@ -143,7 +143,7 @@ int kvs_lock(kvs_context &kvs, int chain, int type) {
     return -1;
 }
 
-int kvs_lock_nonblock(kvs_context &kvs, int chain, int type) {
+static int kvs_lock_nonblock(kvs_context &kvs, int chain, int type) {
     return lock_chain(kvs, chain, type, F_SETLK);
 }
 
