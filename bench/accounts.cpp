@@ -7,7 +7,6 @@
 #include "dbwrap/dbwrap_util.h"
 #include "passdb/pdb.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -72,8 +71,7 @@ int main() {
         }
     double figures[2];
     for (int i : {0, 1}) {
-        std::nth_element(times[i].begin(), times[i].begin() + rounds / 2, times[i].end());
-        figures[i] = times[i][rounds / 2];
+        figures[i] = median(times[i]);
         printf("among %5d accounts: %.0f us\n", sizes[i], figures[i]);
     }
     printf("ratio %.2f (at most 3)\n", figures[1] / figures[0]);

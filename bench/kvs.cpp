@@ -31,8 +31,7 @@ static double median_of_five(int operations, const work &run) {
     std::vector<double> times;
     for (int i = 0; i < 5; i++)
         times.push_back(seconds(run) * 1e6 / operations);
-    std::sort(times.begin(), times.end());
-    return times[2];
+    return median(times);
 }
 
 class bench {
@@ -53,9 +52,9 @@ class bench {
         must(mdb_dbi_open(txn, nullptr, 0, &dbi) == 0, "mdb_dbi_open");
         must(kvs_lockall(kvs) == 0, "kvs_lockall");
         for (int i = 0; i < records; i++) {
-            must(kvs_put(i, 0), "kvs_store");
-            must(mdb_put(txn, i, 0), "mdb_put");
-            must(gdbm_put(i, 0), "gdbm_store");
+            kvs_put(i, 0);
+            mdb_put(txn, i, 0);
+            gdbm_put(i, 0);
         }
         kvs_unlockall(kvs);
         must(mdb_txn_commit(txn) == 0, "mdb_txn_commit");
@@ -109,21 +108,21 @@ class bench {
         must(mdb_txn_begin(env, nullptr, flags, &txn) == 0, "mdb_txn_begin");
         return txn;
     }
-    bool kvs_put(uint64_t number, int version) {
+    void kvs_put(uint64_t number, int version) {
         const key k(number);
         const value v(version);
-        return kvs_store(kvs, {k.text, 16}, {v.text, value_size}, KVS_REPLACE) == 0;
+        must(kvs_store(kvs, {k.text, 16}, {v.text, value_size}, KVS_REPLACE) == 0, "kvs_store");
     }
-    bool mdb_put(MDB_txn *txn, uint64_t number, int version) {
+    void mdb_put(MDB_txn *txn, uint64_t number, int version) {
         key k(number);
         value v(version);
         MDB_val mk{16, k.text}, mv{value_size, v.text};
-        return ::mdb_put(txn, dbi, &mk, &mv, 0) == 0;
+        must(::mdb_put(txn, dbi, &mk, &mv, 0) == 0, "mdb_put");
     }
-    bool gdbm_put(uint64_t number, int version) {
+    void gdbm_put(uint64_t number, int version) {
         key k(number);
         value v(version);
-        return gdbm_store(gdbm, {k.text, 16}, {v.text, value_size}, GDBM_REPLACE) == 0;
+        must(gdbm_store(gdbm, {k.text, 16}, {v.text, value_size}, GDBM_REPLACE) == 0, "gdbm_store");
     }
 
     void transactions(int size) {

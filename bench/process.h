@@ -63,8 +63,3 @@ inline double run(const std::vector<std::string> &argv, const std::string &input
     }
     return time * 1000;
 }
-
-inline double median(std::vector<double> times) {
-    std::nth_element(times.begin(), times.begin() + long(times.size() / 2), times.end());
-    return times[times.size() / 2];
-}
