@@ -4,6 +4,7 @@
 #include "kvs/kvs.h"
 
 // A cursor over the keys. Until it has come to the end, it keeps a lock that holds up all commits.
+// Change nothing meanwhile: you would wait for a commit that waits for you, and one of you fails.
 std::optional<DATA_BLOB> kvs_firstkey(kvs_context *kvs);
 std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key);
 
