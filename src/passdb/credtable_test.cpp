@@ -270,6 +270,12 @@ TEST_F(Credtable, RenamesTogetherWithTheScript) {
     EXPECT_EQ(rename(""), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(rename("false %uold %unew"), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(content(), line("tux", 1000));
+    ASSERT_TRUE(pdb_getsampwnam(tux, "tux"));
+    const std::string changed = line("tux", 1000, "[DU         ]:LCT-00000000:");
+    write(changed); // by another process
+    EXPECT_EQ(rename("true"), NT_STATUS_RETRY);
+    EXPECT_EQ(content(), changed);
+    write(line("tux", 1000));
     EXPECT_EQ(rename("test %uold-%unew = tux-Pingu"), NT_STATUS_OK);
     EXPECT_EQ(content(), line("Pingu", 1000));
 }

@@ -97,6 +97,8 @@ TEST_F(Kvssam, AChangeMadeMeanwhileIsNotWrittenAway) {
     pdb_set_logon_count(first, 1, SAMU_VALUE_CHANGED);
     EXPECT_EQ(pdb_update_sam_account(first), NT_STATUS_OK); // its own change is no other's
     EXPECT_EQ(pdb_update_sam_account(second), NT_STATUS_RETRY);
+    lp_do_parameter(-1, "rename user script", "true");
+    EXPECT_EQ(pdb_get_methods()->rename_sam_account(second, "Pingu"), NT_STATUS_RETRY);
     ASSERT_TRUE(pdb_getsampwnam(second, "tux"));
     EXPECT_EQ(second->acct_ctrl, ACB_NORMAL | ACB_DISABLED);
     EXPECT_EQ(pdb_update_sam_account(second), NT_STATUS_OK);

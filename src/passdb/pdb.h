@@ -14,7 +14,8 @@ pdb_methods *pdb_get_methods_reload(bool reload); // reads the parameter again
 // Operations with work of their own around the backend's.
 bool pdb_getsampwnam(samu *user, const std::string &name);
 bool pdb_getsampwsid(samu *user, const dom_sid &sid);
-// NT_STATUS_RETRY: another process has changed the account since it was read. Read it again.
+// An update or a new name gives NT_STATUS_RETRY when another process has changed the account since
+// it was read: read it again.
 NTSTATUS pdb_update_sam_account(samu *user);
 NTSTATUS pdb_delete_sam_account(samu *user);
 NTSTATUS pdb_rename_sam_account(samu *user, const std::string &new_name); // not that of user id 0

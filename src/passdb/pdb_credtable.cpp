@@ -502,7 +502,10 @@ NTSTATUS credtable_methods::rename_sam_account(samu *user, const std::string &ne
     if (script.empty())
         return NT_STATUS_UNSUCCESSFUL;
     hmem_frame frame;
-    samu *renamed = samu_new(frame);
+    samu *renamed = samu_new(frame), *now = samu_new(frame);
+    if (!user->stored.empty() &&
+        (!NT_STATUS_IS_OK(getsampwnam(now, user->username)) || now->stored != user->stored))
+        return NT_STATUS_RETRY;
     if (!pdb_copy_sam_account(renamed, user) ||
         !pdb_set_username(renamed, new_name, SAMU_VALUE_CHANGED))
         return NT_STATUS_UNSUCCESSFUL;

@@ -280,6 +280,8 @@ NTSTATUS kvssam_methods::rename_sam_account(samu *user, const std::string &new_n
         PASSDB_LOG(0, "Could not start transaction\n");
         return NT_STATUS_ACCESS_DENIED;
     }
+    if (was_changed(user))
+        return NT_STATUS_RETRY;
     const std::string old_name = script_user_name(user->username);
     if (!update_samacct_only(renamed, packed, KVS_INSERT) ||
         run_admin_script("", script,
