@@ -55,7 +55,7 @@ static std::string text_of(time_t when) {
 }
 
 static std::string printable(KVS_DATA data) { // up to a NUL
-    return std::string(data.text().substr(0, data.text().find('\0')));
+    return std::string(kvs_text(data));
 }
 
 // --- opening ---

@@ -20,6 +20,10 @@ inline KVS_DATA string_term_kvs_data(const char *text) {
 inline KVS_DATA string_term_kvs_data(const std::string &text) {
     return {text.c_str(), text.size() + 1};
 }
+// A stored text without its NUL and what stands behind it.
+inline std::string_view kvs_text(KVS_DATA value) {
+    return value.text().substr(0, value.text().find('\0'));
+}
 
 // A number as it is stored: 4 bytes, least significant first.
 struct kvs_number {

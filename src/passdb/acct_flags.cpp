@@ -17,15 +17,7 @@ constexpr struct {
 };
 
 bool from_hex(std::string_view text, std::span<uint8_t> bytes) {
-    if (text.size() < 2 * bytes.size())
-        return false;
-    for (size_t i = 0; i < bytes.size(); i++) {
-        const int high = hex_digit(text[2 * i]), low = hex_digit(text[2 * i + 1]);
-        if (high < 0 || low < 0)
-            return false;
-        bytes[i] = uint8_t(high << 4 | low);
-    }
-    return true;
+    return strhex_to_str(bytes, text.substr(0, 2 * bytes.size())) == bytes.size();
 }
 
 } // namespace

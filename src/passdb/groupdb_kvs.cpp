@@ -6,6 +6,7 @@
 #include "passdb/groupdb_records.h"
 #include "passdb/log.h"
 #include "security/util_sid.h"
+#include "text/str_list.h"
 #include "text/util_str.h"
 
 #include <algorithm>
@@ -32,24 +33,10 @@ bool unpack_group(std::span<const uint8_t> value, group_map &map) {
 
 bool sid_of_key(std::string_view key, std::string_view prefix, dom_sid &sid) {
     return key.starts_with(prefix) &&
-           string_to_sid(sid,
-                         std::string(key.substr(prefix.size(), key.find('\0') - prefix.size())));
+           string_to_sid(sid, std::string(kvs_text(key.substr(prefix.size()))));
 }
 
-std::vector<std::string> alias_texts(std::span<const uint8_t> value) {
-    const std::string_view stored(reinterpret_cast<const char *>(value.data()), value.size());
-    std::vector<std::string> texts;
-    std::string text;
-    for (char c : stored.substr(0, stored.find('\0'))) {
-        if (c != ' ')
-            text += c;
-        else if (!text.empty())
-            texts.push_back(std::exchange(text, {}));
-    }
-    if (!text.empty())
-        texts.push_back(text);
-    return texts;
-}
+std::vector<std::string> alias_texts(KVS_DATA value) { return str_list_make(kvs_text(value), " "); }
 
 // ---- the store
 
@@ -83,6 +70,12 @@ template <class F> bool find_group(group_map &map, F wanted) {
         return found;
     });
     return found;
+}
+
+void add_aliases(KVS_DATA value, std::vector<dom_sid> &aliases) {
+    for (const auto &text : alias_texts(value))
+        if (dom_sid alias; string_to_sid(alias, text))
+            add_sid_to_array_unique(alias, aliases);
 }
 
 struct kvs_groups final : groupdb_backend {
@@ -135,11 +128,8 @@ struct kvs_groups final : groupdb_backend {
     }
 
     NTSTATUS one_alias_membership(const dom_sid &member, std::vector<dom_sid> &aliases) override {
-        const auto value = dbwrap_fetch_bystring(db, member_key(member).c_str());
-        if (value)
-            for (const auto &text : alias_texts(*value))
-                if (dom_sid alias; string_to_sid(alias, text))
-                    add_sid_to_array_unique(alias, aliases);
+        if (const auto value = dbwrap_fetch_bystring(db, member_key(member).c_str()))
+            add_aliases(*value, aliases);
         return NT_STATUS_OK;
     }
 
@@ -179,12 +169,10 @@ struct kvs_groups final : groupdb_backend {
         const std::string key = member_key(member);
         std::string text;
         if (const auto value = dbwrap_fetch_bystring(db, key.c_str()))
-            text.assign(reinterpret_cast<const char *>(value->data()),
-                        strnlen(reinterpret_cast<const char *>(value->data()), value->size()));
+            text = kvs_text(*value);
         std::vector<dom_sid> aliases;
-        NTSTATUS status = one_alias_membership(member, aliases);
-        if (NT_STATUS_IS_OK(status))
-            status = change(aliases, text);
+        add_aliases(std::string_view(text), aliases);
+        NTSTATUS status = change(aliases, text);
         if (!NT_STATUS_IS_OK(status))
             return status;
 
@@ -210,7 +198,7 @@ struct kvs_groups final : groupdb_backend {
         const int walked = db->traverse_read([&](db_record *record) {
             dom_sid member, candidate;
             if (sid_of_key(record->key.text(), MEMBEROF_PREFIX, member))
-                for (const auto &text : alias_texts(record->value.bytes()))
+                for (const auto &text : alias_texts(record->value))
                     if (string_to_sid(candidate, text) && candidate == alias)
                         members.push_back(member);
             return 0;

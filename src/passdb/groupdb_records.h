@@ -15,4 +15,4 @@ bool unpack_group(std::span<const uint8_t> value, group_map &map); // all but th
 // The SID in a key with the given prefix.
 bool sid_of_key(std::string_view key, std::string_view prefix, dom_sid &sid);
 
-std::vector<std::string> alias_texts(std::span<const uint8_t> value);
+std::vector<std::string> alias_texts(KVS_DATA value);

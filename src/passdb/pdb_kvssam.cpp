@@ -14,7 +14,6 @@
 #include "text/util_str.h"
 
 #include <cstdlib>
-#include <cstring>
 
 namespace {
 
@@ -122,8 +121,7 @@ NTSTATUS kvssam_methods::getsampwrid(samu *user, uint32_t rid) {
                    key.c_str());
         return NT_STATUS_UNSUCCESSFUL;
     }
-    const auto *text = reinterpret_cast<const char *>(name->data());
-    return read_account(user, std::string(text, strnlen(text, name->size())));
+    return read_account(user, std::string(kvs_text(*name)));
 }
 
 NTSTATUS kvssam_methods::getsampwsid(samu *user, const dom_sid &sid) {

@@ -174,7 +174,7 @@ static NTSTATUS enumerate(const SE_PRIV *filter, std::vector<dom_sid> &sids) {
                 return 0;
         }
         key.remove_prefix(PREFIX.size());
-        std::string text(key.substr(0, key.find('\0')));
+        const std::string text(kvs_text(key));
         if (text == "S-0-0")
             return 0;
         if (auto sid = string_sid_hmem(text))

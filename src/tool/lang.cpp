@@ -114,8 +114,7 @@ std::string lang_msg(const char *message) {
     // Catalogues write a quote behind a backslash, and so do the keys.
     std::string key = hmem_all_string_sub(message, "\"", "\\\"");
     auto found = kvs_fetch_bystring(database, key.c_str());
-    return found ? std::string(found->begin(), std::find(found->begin(), found->end(), 0))
-                 : message;
+    return found ? std::string(kvs_text(*found)) : message;
 }
 
 std::optional<std::string> lang_kvs_current() { return current; }
