@@ -52,117 +52,116 @@ bool is_denied(NTSTATUS status) {
     return status == NT_STATUS_ACCESS_DENIED || status == NT_STATUS_UNSUCCESSFUL;
 }
 
-} // namespace
+// One change, in three steps. A step that fails says why in `error`.
+struct password_change {
+    const std::string &machine, &user;
+    const secret &old_password, &new_password;
+    std::string &error;
+    const logon_name logon{user};
+    const connection server{};
+    cli_state *const cli = server.cli;
+    bool must_change = false; // the old password has expired: the session is nobody's
+    // A request for the change went out, and no answer came that could be read. What the server
+    // says to a later one does not tell what became of it.
+    bool perhaps_changed = false;
 
-NTSTATUS remote_password_change(const std::string &machine, const std::string &user,
-                                const secret &old_password, const secret &new_password,
-                                std::string &error) {
-    const logon_name logon(user);
-    const char *host = machine.c_str();
-    error.clear();
+    NTSTATUS connect();
+    NTSTATUS log_on();
+    NTSTATUS change();
 
+    NTSTATUS change_over(rpc_pipe_client *pipe);
+    NTSTATUS change_by_older_protocol();
+    void rejected(const char *what, const std::string &why) {
+        error = format_string("machine %s rejected the %s Error was : %s.\n", machine.c_str(), what,
+                              why.c_str());
+    }
+};
+
+NTSTATUS password_change::connect() {
     sockaddr_storage address;
     if (!resolve_name(machine, address, NBT_NAME_SERVER, false)) {
-        error = format_string("Unable to find an IP address for machine %s.\n", host);
+        error = "Unable to find an IP address for machine " + machine + ".\n";
         return NT_STATUS_UNSUCCESSFUL;
     }
-    const connection server;
-    cli_state *cli = server.cli;
-    if (!cli)
-        return NT_STATUS_NO_MEMORY;
     NTSTATUS status = cli_connect(cli, machine, &address);
     if (status != NT_STATUS_OK) {
-        error = format_string("Unable to connect to SMB server on machine %s. Error was : %s.\n",
-                              host, nt_errstr(status).c_str());
+        error = "Unable to connect to SMB server on machine " + machine +
+                ". Error was : " + nt_errstr(status) + ".\n";
         return status;
     }
     if (!cli_session_request(cli, make_nmb_name(global_myname(), NBT_NAME_CLIENT),
                              make_nmb_name(machine, NBT_NAME_SERVER))) {
-        error = format_string("machine %s rejected the session setup. Error was : %s.\n", host,
-                              reason(cli).c_str());
+        rejected("session setup.", reason(cli));
         return cli_failure(cli);
     }
     cli->protocol = PROTOCOL_NT1;
     status = cli_negprot(cli);
-    if (status != NT_STATUS_OK) {
-        error = format_string("machine %s rejected the negotiate protocol. Error was : %s.\n", host,
-                              nt_errstr(status).c_str());
-        return cli_failure(cli, status);
-    }
+    if (status == NT_STATUS_OK)
+        return status;
+    rejected("negotiate protocol.", nt_errstr(status));
+    return cli_failure(cli, status);
+}
 
-    // Whoever must change the password may not log on with it. The change itself needs no logon.
-    status = cli_session_setup(cli, user, &old_password, "");
-    const bool must_change =
-        status == NT_STATUS_PASSWORD_MUST_CHANGE || status == NT_STATUS_PASSWORD_EXPIRED;
+// Whoever must change the password may not log on with it. The change itself needs no logon.
+NTSTATUS password_change::log_on() {
+    NTSTATUS status = cli_session_setup(cli, user, &old_password, "");
+    must_change = status == NT_STATUS_PASSWORD_MUST_CHANGE || status == NT_STATUS_PASSWORD_EXPIRED;
     if (must_change) {
         status = cli_session_setup(cli, "", nullptr, "");
-        if (status != NT_STATUS_OK) {
-            error = format_string("machine %s rejected the session setup. Error was : %s.\n", host,
-                                  reason(cli, status).c_str());
-            return status;
-        }
-        status = cli_init_creds(cli, "", "", nullptr);
-    } else if (status == NT_STATUS_OK) {
-        status = cli_init_creds(cli, logon.user, logon.domain, &old_password);
+        if (status != NT_STATUS_OK)
+            rejected("session setup.", reason(cli, status));
+        else
+            status = cli_init_creds(cli, "", "", nullptr);
+    } else if (status != NT_STATUS_OK) {
+        error = "Could not connect to machine " + machine + ": " + reason(cli, status) + "\n";
     } else {
-        error = format_string("Could not connect to machine %s: %s\n", host,
-                              reason(cli, status).c_str());
+        status = cli_init_creds(cli, logon.user, logon.domain, &old_password);
     }
     if (status != NT_STATUS_OK)
         return status;
-
     const secret no_password;
     status = cli_tcon_andx(cli, "IPC$", "IPC", &no_password);
-    if (status != NT_STATUS_OK) {
-        error = format_string("machine %s rejected the tconX on the IPC$ share. Error was : %s.\n",
-                              host, nt_errstr(status).c_str());
-        return status;
-    }
+    if (status != NT_STATUS_OK)
+        rejected("tconX on the IPC$ share.", nt_errstr(status));
+    return status;
+}
 
-    // One of the requests below went out, and no answer came that could be read. What the server
-    // says to a later one does not tell what became of it.
-    bool perhaps_changed = false;
-    const auto not_changed = [&](const std::string &text) {
-        error = text;
-        if (perhaps_changed)
-            error += "The password may have been changed all the same.\n";
-    };
-    const auto change = [&](rpc_pipe_client *pipe) {
-        const NTSTATUS result = rpccli_samr_chgpasswd_user2(pipe, user, new_password, old_password);
-        perhaps_changed |= !pipe->answered;
-        return result;
-    };
-    const auto change_by_older_protocol = [&] {
-        const bool connected = cli_state_is_connected(cli);
-        if (cli_oem_change_password(cli, user, new_password, old_password))
-            return NT_STATUS_OK;
-        const NTSTATUS failure = cli_failure(cli);
-        perhaps_changed |= connected && (!cli_state_is_connected(cli) ||
-                                         failure == NT_STATUS_INVALID_NETWORK_RESPONSE);
-        not_changed(format_string("machine %s rejected the password change: Error was : %s.\n",
-                                  host, reason(cli).c_str()));
-        return failure;
-    };
+NTSTATUS password_change::change_over(rpc_pipe_client *pipe) {
+    const NTSTATUS status = rpccli_samr_chgpasswd_user2(pipe, user, new_password, old_password);
+    perhaps_changed |= !pipe->answered;
+    return status;
+}
 
+NTSTATUS password_change::change_by_older_protocol() {
+    const bool connected = cli_state_is_connected(cli);
+    if (cli_oem_change_password(cli, user, new_password, old_password))
+        return NT_STATUS_OK;
+    const NTSTATUS failure = cli_failure(cli);
+    perhaps_changed |= connected && (!cli_state_is_connected(cli) ||
+                                     failure == NT_STATUS_INVALID_NETWORK_RESPONSE);
+    rejected("password change:", reason(cli));
+    return failure;
+}
+
+NTSTATUS password_change::change() {
     rpc_pipe_client *pipe;
-    status = must_change ? cli_rpc_pipe_open_noauth(cli, ndr_table_samr.syntax_id, pipe)
-                         : cli_rpc_pipe_open_ntlmssp(cli, ndr_table_samr.syntax_id, NCACN_NP,
-                                                     DCERPC_AUTH_LEVEL_PRIVACY, logon.domain,
-                                                     logon.user, &old_password, pipe);
+    NTSTATUS status = must_change
+                          ? cli_rpc_pipe_open_noauth(cli, ndr_table_samr.syntax_id, pipe)
+                          : cli_rpc_pipe_open_ntlmssp(cli, ndr_table_samr.syntax_id, NCACN_NP,
+                                                      DCERPC_AUTH_LEVEL_PRIVACY, logon.domain,
+                                                      logon.user, &old_password, pipe);
     if (status != NT_STATUS_OK) {
         if (lp_client_lanman_auth())
             return change_by_older_protocol();
-        error = format_string("SAMR connection to machine %s failed. Error was %s, but LANMAN "
-                              "password changes are disabled\n",
-                              host, nt_errstr(status).c_str());
+        error = "SAMR connection to machine " + machine + " failed. Error was " +
+                nt_errstr(status) + ", but LANMAN password changes are disabled\n";
         return cli_failure(cli, status);
     }
-    status = change(pipe);
+    status = change_over(pipe);
     if (status == NT_STATUS_OK)
         return status;
     if (!is_denied(status)) {
-        not_changed(format_string("machine %s rejected the password change: Error was : %s.\n",
-                                  host, get_friendly_nt_error_msg(status).c_str()));
+        rejected("password change:", get_friendly_nt_error_msg(status));
         return status;
     }
 
@@ -173,19 +172,35 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
         return status;
     status = cli_rpc_pipe_open_noauth(cli, ndr_table_samr.syntax_id, pipe);
     if (status == NT_STATUS_OK)
-        status = change(pipe);
+        status = change_over(pipe);
     if (status == NT_STATUS_OK)
         return status;
     if (!is_denied(status)) {
-        not_changed(
-            format_string("machine %s rejected the (anonymous) password change: Error was : %s.\n",
-                          host, get_friendly_nt_error_msg(status).c_str()));
+        rejected("(anonymous) password change:", get_friendly_nt_error_msg(status));
         return status;
     }
     if (lp_client_lanman_auth())
         return change_by_older_protocol();
-    not_changed(format_string("SAMR connection to machine %s failed. Error was %s, but LANMAN "
-                              "password changed are disabled\n",
-                              host, nt_errstr(status).c_str()));
+    error = "SAMR connection to machine " + machine + " failed. Error was " + nt_errstr(status) +
+            ", but LANMAN password changed are disabled\n";
     return NT_STATUS_UNSUCCESSFUL;
+}
+
+} // namespace
+
+NTSTATUS remote_password_change(const std::string &machine, const std::string &user,
+                                const secret &old_password, const secret &new_password,
+                                std::string &error) {
+    error.clear();
+    password_change it{machine, user, old_password, new_password, error};
+    if (!it.cli)
+        return NT_STATUS_NO_MEMORY;
+    NTSTATUS status = it.connect();
+    if (status == NT_STATUS_OK)
+        status = it.log_on();
+    if (status == NT_STATUS_OK)
+        status = it.change();
+    if (status != NT_STATUS_OK && it.perhaps_changed)
+        error += "The password may have been changed all the same.\n";
+    return status;
 }
