@@ -24,8 +24,7 @@ class RemoteChange : public ToolTest {
         setenv("ZERIRO_PROG", (fake_server + " --log " + log + " " + options).c_str(), 1);
     }
 
-    std::string fake_server =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fake_server";
+    std::string fake_server = programs + "/fake_server";
     std::string log;
 };
 

@@ -7,8 +7,6 @@
 namespace {
 
 struct RpcDrive : ToolTest {
-    const std::string programs = std::filesystem::path(tool).parent_path();
-
     // What the drive answers to these lines.
     std::string drive(const std::string &environment, const std::string &arguments,
                       const std::string &lines) const {

@@ -12,6 +12,9 @@
 
 inline std::string content(const std::string &path) { return file_load(path).value_or(""); }
 
+// Where the built programs stand.
+inline const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+
 // What a shell command prints.
 inline std::string output_of(const std::string &command) {
     std::string output;
@@ -77,7 +80,6 @@ class ToolTest : public testing::Test {
     }
 
     std::string T = test_directory(); // holds all of this test
-    const std::string tool =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "credtable";
+    const std::string tool = programs + "/credtable";
     std::string out, err;
 };

@@ -5,7 +5,6 @@ namespace {
 
 struct SmbDrive : testing::Test {
     const std::string folder = test_directory();
-    const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
 
     std::string noted() const { return content(folder + "/seen"); }
     // What the drive answers to these lines.

@@ -1,13 +1,11 @@
 // Several processes on one directory database.
 #include "base/child.h"
-#include "base/testing.h"
+#include "run_tool.h"
 
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
-#include <filesystem>
 #include <memory>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,9 +17,7 @@ class drive {
     drive(const std::string &file, std::vector<std::string> options = {}) {
         int to[2], from[2];
         EXPECT_EQ(pipe2(to, O_CLOEXEC) | pipe2(from, O_CLOEXEC), 0);
-        std::string program =
-            std::filesystem::read_symlink("/proc/self/exe").parent_path() / "xdir_drive";
-        options.insert(options.begin(), program);
+        options.insert(options.begin(), programs + "/xdir_drive");
         options.push_back(file);
         pid = start_child(options, {.in = to[0], .out = from[1]});
         close(to[0]);
