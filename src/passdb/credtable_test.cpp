@@ -183,6 +183,19 @@ TEST_F(Credtable, TheGuestHasItsOwnUserId) {
     EXPECT_EQ(found->username, "root");
 }
 
+// Users come and go, and their ids with them.
+TEST_F(Credtable, AnOldUserIdInALineIsNotWhoTheAccountIs) {
+    write(line("tux", 0) + line("root", 77));
+    samu *tux = samu_new(frame), *root = samu_new(frame);
+    ASSERT_TRUE(pdb_getsampwsid(root, local_sid(1000)));
+    EXPECT_EQ(root->username, "root");
+    ASSERT_TRUE(pdb_getsampwsid(tux, local_sid(3000)));
+    EXPECT_EQ(tux->username, "tux");
+    EXPECT_EQ(pdb_delete_user(root), NT_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(pdb_delete_user(tux), NT_STATUS_OK);
+    EXPECT_EQ(content(), line("root", 77));
+}
+
 // Twice the id plus the base would begin again with the SIDs of root.
 TEST_F(Credtable, AnIdThatIsTooHighForASidGetsNoneOfAnother) {
     accounts.add_user("far", 1u << 31, 5);

@@ -296,10 +296,20 @@ NTSTATUS credtable_methods::getsampwsid(samu *user, const dom_sid &sid) {
     uint32_t rid;
     if (!sid_peek_check_rid(get_global_sam_sid(), sid, rid))
         return NT_STATUS_UNSUCCESSFUL;
-    if (rid != RID_GUEST)
-        return find("getsampwrid", user, [&](const cred_table &entry) {
-            return algorithmic_pdb_uid_to_user_rid(entry.uid) == rid;
+    if (rid != RID_GUEST) {
+        const auto has_rid = [&](const std::optional<unix_user> &unix_user) {
+            return unix_user && algorithmic_pdb_uid_to_user_rid(unix_user->pw_uid) == rid;
+        };
+        const NTSTATUS status = find("getsampwrid", user, [&](const cred_table &entry) {
+            return algorithmic_pdb_uid_to_user_rid(entry.uid) == rid &&
+                   has_rid(Get_Pwnam_alloc(entry.name));
         });
+        if (NT_STATUS_IS_OK(status))
+            return status;
+        // The Unix user may have had another id when the line was written.
+        const auto unix_user = getpwuid_alloc(algorithmic_pdb_user_rid_to_uid(rid));
+        return has_rid(unix_user) ? getsampwnam(user, unix_user->pw_name) : status;
+    }
     const std::string guest = lp_guestaccount();
     if (!guest.empty())
         return getsampwnam(user, guest);
