@@ -127,8 +127,6 @@ dom_sid local_sid(uint32_t rid) { return *dom_sid_add_rid(get_global_sam_sid(), 
 bool sid_check_is_domain(const dom_sid &sid) { return sid_equal(sid, get_global_sam_sid()); }
 
 bool sid_check_is_in_our_domain(const dom_sid &sid) {
-    dom_sid domain = sid;
     uint32_t rid;
-    sid_split_rid(domain, rid);
-    return sid_check_is_domain(domain);
+    return sid_peek_check_rid(get_global_sam_sid(), sid, rid);
 }
