@@ -1,5 +1,5 @@
 #pragma once
-// Names to SIDs and back, Unix ids to SIDs and back, and the Unix groups of a user.
+// Names to SIDs and back. Unix ids and SIDs: passdb/unix_ids.h.
 #include "base/dom_sid.h"
 #include "base/ntstatus.h"
 
@@ -48,16 +48,3 @@ bool lookup_name_lanconf(const std::string &full_name, int flags, std::string *d
 NTSTATUS lookup_sids(std::span<const dom_sid> sids, int level, std::vector<lsa_dom_info> &domains,
                      std::vector<lsa_name_info> &names);
 bool lookup_sid(const dom_sid &sid, std::string *domain, std::string *name, lsa_SidType *type);
-
-void uid_to_sid(dom_sid &sid, uid_t uid); // there is always a SID
-void gid_to_sid(dom_sid &sid, gid_t gid);
-bool sid_to_uid(const dom_sid &sid, uid_t &uid);
-bool sid_to_gid(const dom_sid &sid, gid_t &gid);
-
-// The primary group comes first.
-bool getgroups_unix_user(const std::string &user, gid_t primary_gid, std::vector<gid_t> &groups);
-int sys_getgrouplist(const char *user, gid_t gid, gid_t *groups, int *count);
-
-// Process-wide memory of both directions.
-void store_uid_sid_cache(const dom_sid &sid, uid_t uid);
-void store_gid_sid_cache(const dom_sid &sid, gid_t gid);

@@ -2,6 +2,7 @@
 #include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
+#include "passdb/unix_ids.h"
 
 class Lookup : public PassdbTest {
   protected:

@@ -6,8 +6,8 @@
 #include "dbwrap/memcache.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
-#include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
+#include "passdb/unix_ids.h"
 #include "security/util_sid.h"
 
 // ---- the backend of this process

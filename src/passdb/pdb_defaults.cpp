@@ -7,10 +7,10 @@
 #include "passdb/admin_script.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
-#include "passdb/lookup.h"
 #include "passdb/machine_sid.h"
 #include "passdb/nsbridge.h"
 #include "passdb/pdb.h"
+#include "passdb/unix_ids.h"
 #include "security/flag_mapping.h" // the ACB_ flags
 #include "security/util_sid.h"
 #include "security/wellknown.h"

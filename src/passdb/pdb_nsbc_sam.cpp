@@ -1,10 +1,10 @@
 // A backend that keeps nothing: it asks the name-service bridge and refuses every change.
 #include "base/fault.h"
 #include "config/loadparm.h"
-#include "passdb/lookup.h"
 #include "passdb/nsbridge.h"
 #include "passdb/pdb_methods.h"
 #include "passdb/secrets.h"
+#include "passdb/unix_ids.h"
 
 namespace {
 

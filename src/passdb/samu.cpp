@@ -11,6 +11,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/pdb.h"
 #include "passdb/samu_codec.h"
+#include "passdb/unix_ids.h"
 #include "security/flag_mapping.h" // the ACB_ flags
 #include "security/util_sid.h"
 #include "text/charcnv.h"
