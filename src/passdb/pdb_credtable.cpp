@@ -2,16 +2,14 @@
 // time of its last password change. Everything else follows from the Unix user.
 #include "base/frame.h"
 #include "base/nterr.h"
-#include "base/signals.h"
 #include "base/state_file.h"
 #include "base/sysfile.h"
-#include "base/system.h"
 #include "config/loadparm.h"
 #include "passdb/admin_script.h"
-#include "passdb/cred_table.h"
 #include "passdb/local_domain.h"
 #include "passdb/log.h"
 #include "passdb/machine_sid.h"
+#include "passdb/password_file.h"
 #include "passdb/pdb_methods.h"
 #include "security/util_sid.h"
 #include "text/util_str.h"
@@ -22,179 +20,6 @@
 #include <fcntl.h>
 
 namespace {
-
-// ---- the lock: the first byte of the file, shared by readers
-
-bool do_file_lock(int fd, int type) {
-    const bool locked = [&] {
-        const time_limit limit(5);
-        return fcntl_lock(fd, F_SETLKW, 0, 1, type);
-    }();
-    if (!locked && alarm_flag)
-        PASSDB_LOG(0, "do_file_lock: failed to %s file.\n", type == F_UNLCK ? "unlock" : "lock");
-    return locked;
-}
-
-bool pw_file_lock(int fd, int type) {
-    const bool locked = do_file_lock(fd, type);
-    if (!locked)
-        PASSDB_LOG(10, "pw_file_lock: locking file failed, error = %s.\n", strerror(errno));
-    return locked;
-}
-
-bool pw_file_unlock(int fd) {
-    const bool unlocked = do_file_lock(fd, F_UNLCK);
-    if (!unlocked)
-        PASSDB_LOG(10, "pw_file_unlock: unlocking file failed, error = %s.\n", strerror(errno));
-    return unlocked;
-}
-
-// ---- the open file
-
-enum class access { read, change, update }; // update makes a missing file, and so does read
-
-// The file's text, and as long as it is open for changes its descriptor and its lock. The lock
-// vanishes with any descriptor of the file that the process closes: open it once at a time.
-struct password_file {
-    unique_fd fd;
-    secret text;
-    size_t next = 0; // the line to read
-
-    password_file() = default;
-    password_file(password_file &&) = default;
-    ~password_file();
-};
-
-void endsmbfilepwent(password_file &file) {
-    if (!file.fd)
-        return;
-    pw_file_unlock(file.fd.get());
-    file.fd.reset();
-    PASSDB_LOG(7, "endsmbfilepwent_internal: closed password file.\n");
-}
-
-password_file::~password_file() {
-    const int error = errno;
-    endsmbfilepwent(*this);
-    errno = error;
-}
-
-// -1 and EEXIST when another process made the file meanwhile.
-int open_or_create(const std::string &path, access mode) {
-    PASSDB_LOG(10, "startsmbfilepwent_internal: opening file %s\n", path.c_str());
-    int fd = open_state_file(path, mode == access::read ? O_RDONLY : O_RDWR, 0, state_file::store);
-    if (fd != -1)
-        return fd;
-    if (errno != ENOENT || mode == access::change) {
-        PASSDB_LOG(0, "startsmbfilepwent_internal: unable to open file %s. Error was: %s\n",
-                   path.c_str(), strerror(errno));
-        return -1;
-    }
-    fd = open_state_file(path, O_RDWR | O_CREAT | O_EXCL, 0600, state_file::store);
-    if (fd != -1)
-        PASSDB_LOG(0,
-                   "startsmbfilepwent_internal: file %s did not exist. File successfully "
-                   "created.\n",
-                   path.c_str());
-    else if (errno != EEXIST)
-        PASSDB_LOG(0,
-                   "startsmbfilepwent_internal: file %s did not exist. Couldn't create new one. "
-                   "Error was: %s\n",
-                   path.c_str(), strerror(errno));
-    return fd;
-}
-
-bool load(password_file &file) {
-    struct stat status;
-    if (fstat(file.fd.get(), &status) != 0)
-        return false;
-    file.text = secret(size_t(status.st_size));
-    errno = EIO;
-    return sys_pread(file.fd.get(), file.text.data(), file.text.size(), 0) == status.st_size;
-}
-
-// None and errno when the file can't be had.
-std::optional<password_file> startsmbfilepwent(const std::string &path, access mode) {
-    const auto failed = [&](const char *format) {
-        const std::string message = format_string(format, path.c_str(), strerror(errno));
-        PASSDB_LOG(0, "startsmbfilepwent_internal: %s", message.c_str());
-        return std::nullopt;
-    };
-    if (path.empty()) {
-        PASSDB_LOG(0, "startsmbfilepwent: No SMB password file set\n");
-        errno = ENOENT;
-        return {};
-    }
-    for (int attempt = 0; attempt < 5; attempt++) {
-        password_file file;
-        file.fd.reset(open_or_create(path, mode));
-        if (!file.fd && errno == EEXIST)
-            continue;
-        if (!file.fd)
-            return {};
-        if (!pw_file_lock(file.fd.get(), mode == access::read ? F_RDLCK : F_WRLCK))
-            return failed("unable to lock file %s. Error was %s\n");
-        if (mode != access::read) {
-            // Whoever deletes an account puts a new file in the place of this one.
-            struct stat there, here;
-            if (stat(path.c_str(), &there) != 0)
-                return failed("unable to stat file %s. Error was %s\n");
-            if (fstat(file.fd.get(), &here) != 0)
-                return failed("unable to fstat file %s. Error was %s\n");
-            if (there.st_ino != here.st_ino || there.st_dev != here.st_dev)
-                continue;
-        }
-        if (!load(file))
-            return failed("unable to read file %s. Error was %s\n");
-        // Such as a database of the other backend, after a wrong word in the configuration: to it
-        // lines would be added, and a deletion would leave nothing else of it.
-        if (file.text.text().find('\0') != std::string_view::npos) {
-            errno = EINVAL;
-            return failed("file %s holds no lines of text, it stays as it is. Error was %s\n");
-        }
-        if (fchmod(file.fd.get(), 0600) != 0)
-            return failed("failed to set 0600 permissions on password file %s. Error was %s\n.");
-        if (mode == access::read)
-            endsmbfilepwent(file);
-        return file;
-    }
-    PASSDB_LOG(0, "startsmbfilepwent_internal: too many race conditions opening file %s\n",
-               path.c_str());
-    errno = EAGAIN;
-    return {};
-}
-
-// The next line that is neither empty nor a comment, with its newline; none at the end.
-std::string_view next_line(password_file &file, const char *operation) {
-    for (;;) {
-        const auto rest = file.text.text().substr(file.next);
-        const size_t newline = rest.find('\n');
-        const auto line = rest.substr(0, newline == rest.npos ? newline : newline + 1);
-        file.next += line.size();
-        if (line.empty())
-            PASSDB_LOG(4, "%s: end of file reached\n", operation);
-        if (!line.starts_with('#') && !line.starts_with('\n'))
-            return line.substr(0, CRED_TABLE_LINE_MAX);
-        PASSDB_LOG(6, "%s: skipping comment or blank line\n", operation);
-    }
-}
-
-std::optional<cred_table> getsmbfilepwent(password_file &file) {
-    for (;;) {
-        const auto line = next_line(file, "getsmbfilepwent");
-        if (line.empty())
-            return {};
-        std::string problem;
-        auto entry = parse_credtable_line(line, problem);
-        if (!problem.empty())
-            PASSDB_LOG(0, "getsmbfilepwent: %s", problem.c_str());
-        if (!entry)
-            continue;
-        PASSDB_LOG(5, "getsmbfilepwent: returning passwd entry for user %s, uid %ld\n",
-                   entry->name.c_str(), long(entry->uid));
-        return entry;
-    }
-}
 
 // ---- accounts and entries
 
@@ -272,7 +97,7 @@ struct credtable_methods final : pdb_methods {
 // The first entry that matches decides.
 template <class Match>
 NTSTATUS credtable_methods::find(const char *operation, samu *user, Match match) {
-    auto file = startsmbfilepwent(path, access::read);
+    auto file = startsmbfilepwent(path, password_file::read);
     if (!file) {
         PASSDB_LOG(0, "Unable to open passdb database.\n");
         return NT_STATUS_UNSUCCESSFUL;
@@ -344,7 +169,7 @@ bool credtable_methods::write_change(const password_file &file, size_t offset, c
 
 // Where the line is not the one from which the entry was read, NT_STATUS_RETRY.
 NTSTATUS credtable_methods::mod_smbfilepwd_entry(cred_table &entry) {
-    auto file = startsmbfilepwent(path, access::change);
+    auto file = startsmbfilepwent(path, password_file::change);
     if (!file) {
         PASSDB_LOG(0, "mod_smbfilepwd_entry: unable to open file %s\n", path.c_str());
         return NT_STATUS_UNSUCCESSFUL;
@@ -413,7 +238,7 @@ NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
     if (!fits_a_line(entry.name, line))
         return NT_STATUS_INVALID_PARAMETER;
 
-    auto file = startsmbfilepwent(path, access::update);
+    auto file = startsmbfilepwent(path, password_file::update);
     if (!file) {
         const int error = errno;
         PASSDB_LOG(0, "add_smbfilepwd_entry: unable to open file.\n");
@@ -451,7 +276,7 @@ NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
 // The other entries go into a new file, which takes the place of this one. Lines that are no
 // entries are gone afterwards.
 NTSTATUS credtable_methods::del_smbfilepwd_entry(samu *user) {
-    auto file = startsmbfilepwent(path, access::update);
+    auto file = startsmbfilepwent(path, password_file::update);
     if (!file) {
         PASSDB_LOG(0, "del_smbfilepwd_entry: unable to open file %s.\n", path.c_str());
         return NT_STATUS_UNSUCCESSFUL;
@@ -532,7 +357,7 @@ NTSTATUS credtable_methods::rename_sam_account(samu *user, const std::string &ne
 // ---- searching
 
 bool credtable_methods::search_users(pdb_search *search, uint32_t acct_ctrl) {
-    auto file = startsmbfilepwent(path, access::read);
+    auto file = startsmbfilepwent(path, password_file::read);
     if (!file) {
         PASSDB_LOG(10, "Unable to open credtable file.\n");
         return false;
