@@ -242,6 +242,27 @@ TEST_F(Shares, AShareMadeAnewKeepsItsAccessList) {
         close(fd);
 }
 
+TEST_F(Shares, OneThatIsTooManyKeepsItsAccessListForOtherProcesses) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "the directory has to be root's";
+    const std::string shares = dir + "/usershares";
+    std::filesystem::create_directory(shares);
+    std::filesystem::permissions(shares, std::filesystem::perms(01770));
+    for (const char *name : {"a", "b"})
+        file_save(shares + "/" + name,
+                  "#VERSION 1\npath=" + dir + "\ncomment=\nusershare_acl=S-1-1-0:R\n");
+    in_child([&] {
+        lp_do_parameter(-1, "usershare path", shares);
+        for (const char *most : {"9", "1"}) {
+            lp_do_parameter(-1, "usershare max shares", most);
+            load_usershare_shares();
+        }
+        EXPECT_NE(find_a_service("a") < 0, find_a_service("b") < 0);
+        for (const char *name : {"a", "b"})
+            EXPECT_EQ(mask_of(name), 0x80120089u) << name << " is open to everyone";
+    });
+}
+
 TEST_F(Shares, AUserDoesNotInheritThePathOfAnother) {
     if (geteuid() != 0)
         GTEST_SKIP() << "files of several users";

@@ -167,14 +167,16 @@ bool find_usershare_file(const std::string &name, struct stat &status) {
            S_ISREG(status.st_mode);
 }
 
-// Its file has gone or makes no share any more.
+// Its file has gone, makes no share any more, or was one too many for this process. Without an
+// access list, a share that other processes still have would be open to everyone.
 void remove_usershare(int service) {
-    const std::string name = lp().services[service].name;
+    const service_record &record = lp().services[service];
+    const std::string name = record.name;
     struct stat status;
     const bool gone = !find_usershare_file(name, status);
-    // When it has come back, another process has perhaps stored the access list of the new share:
-    // without one, the share would be open to everyone.
-    delete_share_security(name, [&] { return !gone || !find_usershare_file(name, status); });
+    // When it has come back, another process has perhaps stored the list of the new share.
+    if (gone || !same_time(status.st_ctim, record.usershare_last_mod))
+        delete_share_security(name, [&] { return !gone || !find_usershare_file(name, status); });
     lp_remove_service(service);
 }
 
