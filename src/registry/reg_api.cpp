@@ -42,7 +42,7 @@ static WERROR regkey_open_onelevel(HMEM_CTX *mem, const registry_key *parent, st
                                    registry_key *&key) {
     REG_LOG(7, "regkey_open_onelevel: name = [%.*s]\n", int(name.size()), name.data());
     // A slash separates keys in the database, too: the rights on those before it would not count.
-    if (parent ? name.find('/') != name.npos : name.empty())
+    if (name.find('/') != name.npos || (!parent && name.empty()))
         return WERR_BADFILE;
     if (WERROR status = regdb_open(); !W_ERROR_IS_OK(status))
         return status;

@@ -23,7 +23,7 @@ struct registry_key {
     NT_USER_TOKEN token;
 };
 
-// ---- Opening. A missing key gives WERR_BADFILE.
+// ---- Opening. A missing key gives WERR_BADFILE, and so does a path with slashes.
 
 WERROR reg_openhive(HMEM_CTX *mem, const std::string &hive, uint32_t access,
                     const NT_USER_TOKEN &token, registry_key *&key);

@@ -1,6 +1,6 @@
 #pragma once
-// Paths of registry keys: names with backslashes between them, "HKLM\SOFTWARE\Vexil". Keys are
-// found whatever the case of their names, and with slashes too.
+// Paths of registry keys: names with backslashes between them, "HKLM\SOFTWARE\Vexil". The database
+// finds keys whatever the case of their names, and with slashes too.
 #include <string>
 #include <string_view>
 

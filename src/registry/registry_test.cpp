@@ -274,6 +274,7 @@ TEST_F(RegistryTest, AClosedKeyHidesWhatIsBelow) {
     ASSERT_EQ(reg_open_path(frame, "HKLM", REG_KEY_READ, user, hive), WERR_OK);
     EXPECT_EQ(reg_openkey(frame, *hive, "closed\\below", REG_KEY_READ, key), WERR_ACCESS_DENIED);
     EXPECT_EQ(reg_openkey(frame, *hive, "closed/below", REG_KEY_READ, key), WERR_BADFILE);
+    EXPECT_EQ(reg_open_path(frame, "HKLM/closed/below", REG_KEY_READ, user, key), WERR_BADFILE);
 }
 
 TEST_F(RegistryTest, KeysAreMadeAndDeleted) {
