@@ -158,15 +158,14 @@ TEST_F(Lanconf, TextFile) {
 
 TEST_F(Lanconf, ASectionIsReadAtOneMoment) {
     // After each look another process sets the first value anew, which then stands last.
-    static class busy_backend : public lanconf_reg_backend {
-        int op_fetch_values(const std::string &key, regval_ctr &values) override {
-            const int count = lanconf_reg_backend::op_fetch_values(key, values);
-            regval_ctr changed = values;
-            regval_ctr_copyvalue(changed, changed.values.at(0));
-            EXPECT_TRUE(regdb_store_values(key, changed));
-            return count;
-        }
-    } busy;
+    static registry_ops busy = lanconf_reg_ops;
+    busy.op_fetch_values = [](const std::string &key, regval_ctr &values) {
+        const int count = regdb_fetch_values(key, values);
+        regval_ctr changed = values;
+        regval_ctr_copyvalue(changed, changed.values.at(0));
+        EXPECT_TRUE(regdb_store_values(key, changed));
+        return count;
+    };
     lanconf_ctx &conf = store("registry:HKLM\\SOFTWARE\\Vexil\\busy");
     ASSERT_EQ(lanconf_create_share(conf, "a"), WERR_OK);
     for (const char *name : {"path", "comment", "volume"})

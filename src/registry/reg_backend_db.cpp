@@ -18,8 +18,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-regdb_backend regdb_ops;
-
 // ---- The open file
 
 static db_context *regdb;
@@ -458,35 +456,15 @@ WERROR regdb_put_secdesc(const std::string &key, const security_descriptor *sd) 
     return change_record(path, secdesc_record(path), data);
 }
 
-// ---- The backend
-
-int regdb_backend::op_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) {
-    return regdb_fetch_keys(key, subkeys);
-}
-int regdb_backend::op_fetch_values(const std::string &key, regval_ctr &values) {
-    return regdb_fetch_values(key, values);
-}
-bool regdb_backend::op_store_keys(const std::string &key, const regsubkey_ctr &subkeys) {
-    return regdb_store_keys(key, subkeys);
-}
-WERROR regdb_backend::op_create_subkey(const std::string &key, const std::string &subkey) {
-    return regdb_add_subkey(key, subkey);
-}
-WERROR regdb_backend::op_delete_subkey(const std::string &key, const std::string &subkey) {
-    return regdb_remove_subkey(key, subkey);
-}
-bool regdb_backend::op_store_values(const std::string &key, const regval_ctr &values) {
-    return regdb_store_values(key, values);
-}
-WERROR regdb_backend::op_get_secdesc(const std::string &key, security_descriptor &sd) {
-    return regdb_get_secdesc(key, sd);
-}
-WERROR regdb_backend::op_set_secdesc(const std::string &key, const security_descriptor *sd) {
-    return regdb_put_secdesc(key, sd);
-}
-bool regdb_backend::op_keys_need_update(const regsubkey_ctr &subkeys) {
-    return regdb_subkeys_need_update(subkeys);
-}
-bool regdb_backend::op_values_need_update(const regval_ctr &values) {
-    return regdb_values_need_update(values);
-}
+constinit registry_ops regdb_ops = {
+    .op_fetch_keys = regdb_fetch_keys,
+    .op_fetch_values = regdb_fetch_values,
+    .op_store_keys = regdb_store_keys,
+    .op_create_subkey = regdb_add_subkey,
+    .op_delete_subkey = regdb_remove_subkey,
+    .op_store_values = regdb_store_values,
+    .op_get_secdesc = regdb_get_secdesc,
+    .op_set_secdesc = regdb_put_secdesc,
+    .op_keys_need_update = regdb_subkeys_need_update,
+    .op_values_need_update = regdb_values_need_update,
+};

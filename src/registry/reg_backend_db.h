@@ -24,20 +24,7 @@ int regdb_get_seqnum(); // differs after every change, whoever made it; -1 while
 WERROR init_registry_key(const std::string &path);
 WERROR init_registry_data(); // the keys and values that are always there
 
-class regdb_backend : public registry_ops {
-  public:
-    int op_fetch_keys(const std::string &key, regsubkey_ctr &subkeys) override;
-    int op_fetch_values(const std::string &key, regval_ctr &values) override;
-    bool op_store_keys(const std::string &key, const regsubkey_ctr &subkeys) override;
-    WERROR op_create_subkey(const std::string &key, const std::string &subkey) override;
-    WERROR op_delete_subkey(const std::string &key, const std::string &subkey) override;
-    bool op_store_values(const std::string &key, const regval_ctr &values) override;
-    WERROR op_get_secdesc(const std::string &key, security_descriptor &sd) override;
-    WERROR op_set_secdesc(const std::string &key, const security_descriptor *sd) override;
-    bool op_keys_need_update(const regsubkey_ctr &subkeys) override;
-    bool op_values_need_update(const regval_ctr &values) override;
-};
-extern regdb_backend regdb_ops;
+extern registry_ops regdb_ops;
 
 // Its operations by name. A subkey's name has 1 to 255 bytes and no separator.
 int regdb_fetch_keys(const std::string &key, regsubkey_ctr &subkeys);

@@ -13,14 +13,11 @@
 
 static std::optional<SORTED_TREE> cache_tree; // of registry_ops, for the life of the process
 
-// A tree holds the address of the base class, whatever the backend is.
-static void *tree_data(registry_ops *ops) { return ops; }
-
 WERROR reghook_cache_init() {
     if (!cache_tree) {
-        cache_tree = pathtree_init(tree_data(&regdb_ops));
-        REG_LOG(10, "reghook_cache_init: new tree with default ops %p for key [%s]\n",
-                tree_data(&regdb_ops), "");
+        cache_tree = pathtree_init(&regdb_ops);
+        REG_LOG(10, "reghook_cache_init: new tree with default ops %p for key [%s]\n", &regdb_ops,
+                "");
     }
     return WERR_OK;
 }
@@ -29,8 +26,8 @@ WERROR reghook_cache_add(const std::string &keyname, registry_ops *ops) {
     if (!ops || !cache_tree)
         return WERR_INVALID_PARAM;
     const std::string path = keyname_to_path(keyname);
-    REG_LOG(10, "reghook_cache_add: Adding ops %p for key [%s]\n", tree_data(ops), path.c_str());
-    return pathtree_add(*cache_tree, path, tree_data(ops));
+    REG_LOG(10, "reghook_cache_add: Adding ops %p for key [%s]\n", ops, path.c_str());
+    return pathtree_add(*cache_tree, path, ops);
 }
 
 registry_ops *reghook_cache_find(const std::string &keyname) {
@@ -63,65 +60,58 @@ static security_descriptor default_secdesc() {
                          make_sec_acl(SECURITY_ACL_REVISION_NT4, aces), size);
 }
 
+// ---- Operations on an open key
+
+template <class RESULT, class... PARAMS, class... ARGS>
+static RESULT call(const registry_key_handle &key, RESULT (*registry_ops::*operation)(PARAMS...),
+                   RESULT without, ARGS &&...args) {
+    return key.ops && key.ops->*operation ? (key.ops->*operation)(args...) : without;
+}
+
+int fetch_reg_keys(const registry_key_handle &key, regsubkey_ctr &subkeys) {
+    return call(key, &registry_ops::op_fetch_keys, -1, key.name, subkeys);
+}
+int fetch_reg_values(const registry_key_handle &key, regval_ctr &values) {
+    REG_LOG(10, "fetch_reg_values called for key '%s' (ops %p)\n", key.name.c_str(), key.ops);
+    return call(key, &registry_ops::op_fetch_values, -1, key.name, values);
+}
+bool store_reg_keys(const registry_key_handle &key, const regsubkey_ctr &subkeys) {
+    return call(key, &registry_ops::op_store_keys, false, key.name, subkeys);
+}
+bool store_reg_values(const registry_key_handle &key, const regval_ctr &values) {
+    return call(key, &registry_ops::op_store_values, false, key.name, values);
+}
+WERROR create_reg_subkey(const registry_key_handle &key, const std::string &subkey) {
+    return call(key, &registry_ops::op_create_subkey, WERR_NOT_SUPPORTED, key.name, subkey);
+}
+WERROR delete_reg_subkey(const registry_key_handle &key, const std::string &subkey) {
+    return call(key, &registry_ops::op_delete_subkey, WERR_NOT_SUPPORTED, key.name, subkey);
+}
+bool reg_subkeys_need_update(const registry_key_handle &key, const regsubkey_ctr &subkeys) {
+    return call(key, &registry_ops::op_keys_need_update, false, subkeys);
+}
+bool reg_values_need_update(const registry_key_handle &key, const regval_ctr &values) {
+    return call(key, &registry_ops::op_values_need_update, false, values);
+}
+
 // Only a missing descriptor gives the default: one that cannot be read may forbid what that allows.
-static WERROR stored_or_default_secdesc(registry_ops &ops, const std::string &key,
-                                        security_descriptor &sd) {
-    const WERROR status = ops.op_get_secdesc(key, sd);
+WERROR regkey_get_secdesc(const registry_key_handle &key, security_descriptor &sd) {
+    const WERROR status = call(key, &registry_ops::op_get_secdesc, WERR_BADFILE, key.name, sd);
     if (status != WERR_BADFILE)
         return status;
     sd = default_secdesc();
     return WERR_OK;
 }
-
-bool registry_ops::op_access_check(const std::string &key, uint32_t requested, uint32_t &granted,
-                                   const NT_USER_TOKEN &token) {
-    security_descriptor sd;
-    if (!W_ERROR_IS_OK(stored_or_default_secdesc(*this, key, sd)))
-        return false;
-    se_map_generic(requested, registry_generic_mapping);
-    return NT_STATUS_IS_OK(se_access_check(sd, token, requested, granted));
-}
-
-// ---- Operations on an open key
-
-static registry_ops &ops_of(const registry_key_handle &key) {
-    static registry_ops nothing;
-    return key.ops ? *key.ops : nothing;
-}
-
-int fetch_reg_keys(const registry_key_handle &key, regsubkey_ctr &subkeys) {
-    return ops_of(key).op_fetch_keys(key.name, subkeys);
-}
-int fetch_reg_values(const registry_key_handle &key, regval_ctr &values) {
-    REG_LOG(10, "fetch_reg_values called for key '%s' (ops %p)\n", key.name.c_str(),
-            tree_data(key.ops));
-    return ops_of(key).op_fetch_values(key.name, values);
-}
-bool store_reg_keys(const registry_key_handle &key, const regsubkey_ctr &subkeys) {
-    return ops_of(key).op_store_keys(key.name, subkeys);
-}
-bool store_reg_values(const registry_key_handle &key, const regval_ctr &values) {
-    return ops_of(key).op_store_values(key.name, values);
-}
-WERROR create_reg_subkey(const registry_key_handle &key, const std::string &subkey) {
-    return ops_of(key).op_create_subkey(key.name, subkey);
-}
-WERROR delete_reg_subkey(const registry_key_handle &key, const std::string &subkey) {
-    return ops_of(key).op_delete_subkey(key.name, subkey);
+WERROR regkey_set_secdesc(const registry_key_handle &key, const security_descriptor *sd) {
+    return call(key, &registry_ops::op_set_secdesc, WERR_ACCESS_DENIED, key.name, sd);
 }
 bool regkey_access_check(const registry_key_handle &key, uint32_t requested, uint32_t &granted,
                          const NT_USER_TOKEN &token) {
-    return ops_of(key).op_access_check(key.name, requested, granted, token);
-}
-WERROR regkey_get_secdesc(const registry_key_handle &key, security_descriptor &sd) {
-    return stored_or_default_secdesc(ops_of(key), key.name, sd);
-}
-WERROR regkey_set_secdesc(const registry_key_handle &key, const security_descriptor *sd) {
-    return ops_of(key).op_set_secdesc(key.name, sd);
-}
-bool reg_subkeys_need_update(const registry_key_handle &key, const regsubkey_ctr &subkeys) {
-    return ops_of(key).op_keys_need_update(subkeys);
-}
-bool reg_values_need_update(const registry_key_handle &key, const regval_ctr &values) {
-    return ops_of(key).op_values_need_update(values);
+    if (key.ops && key.ops->op_access_check)
+        return key.ops->op_access_check(key.name, requested, granted, token);
+    security_descriptor sd;
+    if (!W_ERROR_IS_OK(regkey_get_secdesc(key, sd)))
+        return false;
+    se_map_generic(requested, registry_generic_mapping);
+    return NT_STATUS_IS_OK(se_access_check(sd, token, requested, granted));
 }

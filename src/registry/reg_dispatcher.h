@@ -18,34 +18,24 @@ enum : uint32_t { // rights on a key
 inline constexpr generic_mapping registry_generic_mapping{REG_KEY_READ, REG_KEY_WRITE, REG_KEY_READ,
                                                           REG_KEY_ALL};
 
-// What a backend does. Each operation has the answer of a backend that lacks it.
-class registry_ops {
-  public:
-    virtual ~registry_ops() = default;
+// What a backend does. Where it lacks an operation, the dispatcher answers that it failed, that
+// nothing is stale, or by the key's descriptor.
+struct registry_ops {
     // The number of subkeys or values, or -1.
-    virtual int op_fetch_keys(const std::string &, regsubkey_ctr &) { return -1; }
-    virtual int op_fetch_values(const std::string &, regval_ctr &) { return -1; }
-    virtual bool op_store_keys(const std::string &, const regsubkey_ctr &) { return false; }
-    virtual WERROR op_create_subkey(const std::string &, const std::string &) {
-        return WERR_NOT_SUPPORTED;
-    }
-    virtual WERROR op_delete_subkey(const std::string &, const std::string &) {
-        return WERR_NOT_SUPPORTED;
-    }
-    virtual bool op_store_values(const std::string &, const regval_ctr &) { return false; }
-    // By the key's descriptor.
-    virtual bool op_access_check(const std::string &key, uint32_t requested, uint32_t &granted,
-                                 const NT_USER_TOKEN &token);
+    int (*op_fetch_keys)(const std::string &key, regsubkey_ctr &subkeys) = nullptr;
+    int (*op_fetch_values)(const std::string &key, regval_ctr &values) = nullptr;
+    bool (*op_store_keys)(const std::string &key, const regsubkey_ctr &subkeys) = nullptr;
+    WERROR (*op_create_subkey)(const std::string &key, const std::string &subkey) = nullptr;
+    WERROR (*op_delete_subkey)(const std::string &key, const std::string &subkey) = nullptr;
+    bool (*op_store_values)(const std::string &key, const regval_ctr &values) = nullptr;
+    bool (*op_access_check)(const std::string &key, uint32_t requested, uint32_t &granted,
+                            const NT_USER_TOKEN &token) = nullptr;
     // WERR_BADFILE when none is stored: the default one counts.
-    virtual WERROR op_get_secdesc(const std::string &, security_descriptor &) {
-        return WERR_BADFILE;
-    }
+    WERROR (*op_get_secdesc)(const std::string &key, security_descriptor &sd) = nullptr;
     // Null deletes it.
-    virtual WERROR op_set_secdesc(const std::string &, const security_descriptor *) {
-        return WERR_ACCESS_DENIED;
-    }
-    virtual bool op_keys_need_update(const regsubkey_ctr &) { return false; }
-    virtual bool op_values_need_update(const regval_ctr &) { return false; }
+    WERROR (*op_set_secdesc)(const std::string &key, const security_descriptor *sd) = nullptr;
+    bool (*op_keys_need_update)(const regsubkey_ctr &subkeys) = nullptr;
+    bool (*op_values_need_update)(const regval_ctr &values) = nullptr;
 };
 
 // ---- Finding the backend

@@ -4,7 +4,19 @@
 #include "registry/log.h"
 #include "security/util_sid.h"
 
-lanconf_reg_backend lanconf_reg_ops;
+static bool lanconf_access_check(const std::string &, uint32_t, uint32_t &granted,
+                                 const NT_USER_TOKEN &token) {
+    if (!user_has_privileges(token, se_disk_operators))
+        return false;
+    granted = REG_KEY_ALL;
+    return true;
+}
+
+// Stores like the database.
+registry_ops lanconf_reg_ops = [](registry_ops ops) {
+    ops.op_access_check = lanconf_access_check;
+    return ops;
+}(regdb_ops);
 
 WERROR registry_init_common() {
     if (WERROR status = regdb_init(); !W_ERROR_IS_OK(status)) {
@@ -50,14 +62,6 @@ WERROR registry_init_lanconf(const std::optional<std::string> &keyname) {
     const WERROR status = init_lanconf_key(keyname.value_or(KEY_LANCONF));
     regdb_close();
     return status;
-}
-
-bool lanconf_reg_backend::op_access_check(const std::string &, uint32_t, uint32_t &granted,
-                                          const NT_USER_TOKEN &token) {
-    if (!user_has_privileges(token, se_disk_operators))
-        return false;
-    granted = REG_KEY_ALL;
-    return true;
 }
 
 NT_USER_TOKEN registry_create_admin_token() {

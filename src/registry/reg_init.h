@@ -10,12 +10,7 @@ WERROR registry_init_basic();
 // who may manage disk shares, and to nobody else, whatever the descriptors say.
 WERROR registry_init_lanconf(const std::optional<std::string> &keyname = std::nullopt);
 
-class lanconf_reg_backend : public regdb_backend {
-  public:
-    bool op_access_check(const std::string &key, uint32_t requested, uint32_t &granted,
-                         const NT_USER_TOKEN &token) override;
-};
-extern lanconf_reg_backend lanconf_reg_ops;
+extern registry_ops lanconf_reg_ops; // the guard
 
 // An administrator's token that opens that key. Every process can make one: what guards the
 // configuration is the mode of the file.
