@@ -73,17 +73,9 @@ struct asq_context : stepwise_handle {
 
 } // namespace
 
-static int asq_search(xdir_module &module, struct xdir_request &request) {
-    const xdir_control *control = get_control_from_list(request.controls, XDIR_CONTROL_ASQ);
-    if (!control)
-        return xdir_next_request(module, request);
-    request.handle = nullptr;
-    if (!request.callback)
-        return module_missing_callback(module.context);
-    const auto *wanted = std::any_cast<xdir_asq_control>(&control->data);
-    if (!wanted)
-        return XDIR_PROTOCOL_ERROR;
-    auto *handle = hmem_make<asq_context>(&request, module, request, wanted->source_attribute);
+static int asq_search(xdir_module &module, struct xdir_request &request,
+                      const xdir_asq_control &wanted) {
+    auto *handle = hmem_make<asq_context>(&request, module, request, wanted.source_attribute);
     request.handle = handle;
     return request.search.scope == XDIR_SCOPE_BASE ? handle->search_base()
                                                    : handle->terminate(XDIR_UNWILLING_TO_PERFORM);
@@ -95,6 +87,9 @@ static int asq_init(xdir_module &module) {
 
 int xdir_asq_init() {
     static constexpr xdir_module_operations ops = {
-        .name = "asq", .init = asq_init, .search = asq_search, .wait = stepwise_wait};
+        .name = "asq",
+        .init = asq_init,
+        .search = module_search<XDIR_CONTROL_ASQ, xdir_asq_control, asq_search>,
+        .wait = stepwise_wait};
     return xdir_register_module(ops);
 }

@@ -36,12 +36,6 @@ int module_missing_reply(xdir_context &context) {
     return XDIR_OPERATIONS_ERROR;
 }
 
-int module_missing_callback(xdir_context &context) {
-    xdir_set_errstring(context,
-                       "Async interface called with NULL callback function or NULL context");
-    return XDIR_OPERATIONS_ERROR;
-}
-
 static int step(stepwise_handle &handle) {
     handle.state = XDIR_STATE_PENDING;
     handle.status = XDIR_SUCCESS;

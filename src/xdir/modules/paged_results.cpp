@@ -112,23 +112,13 @@ static int start_search(xdir_module &module, struct xdir_request &request, resul
     return xdir_next_request(module, *store.search);
 }
 
-static int paged_search(xdir_module &module, struct xdir_request &request) {
-    const xdir_control *control =
-        get_control_from_list(request.controls, XDIR_CONTROL_PAGED_RESULTS);
-    if (!control)
-        return xdir_next_request(module, request);
-    request.handle = nullptr;
-    if (!request.callback)
-        return module_missing_callback(module.context);
-    const auto *wanted = std::any_cast<xdir_paged_control>(&control->data);
-    if (!wanted)
-        return XDIR_PROTOCOL_ERROR;
-
+static int paged_search(xdir_module &module, struct xdir_request &request,
+                        const xdir_paged_control &wanted) {
     results_store *store = nullptr;
-    if (!wanted->cookie.empty() && !(store = find_store(module, wanted->cookie)))
+    if (!wanted.cookie.empty() && !(store = find_store(module, wanted.cookie)))
         return XDIR_UNWILLING_TO_PERFORM;
-    auto *page = hmem_make<paged_context>(&request, module, request.callback, wanted->size);
-    if (wanted->size <= 0) { // the caller has seen enough
+    auto *page = hmem_make<paged_context>(&request, module, request.callback, wanted.size);
+    if (wanted.size <= 0) { // the caller has seen enough
         hmem_free(store);
         request.handle = page;
         return page->done(XDIR_SUCCESS);
@@ -152,9 +142,10 @@ static int paged_request_init(xdir_module &module) {
 }
 
 int xdir_paged_results_init() {
-    static constexpr xdir_module_operations ops = {.name = "paged_results",
-                                                   .init = paged_request_init,
-                                                   .search = paged_search,
-                                                   .wait = paged_wait};
+    static constexpr xdir_module_operations ops = {
+        .name = "paged_results",
+        .init = paged_request_init,
+        .search = module_search<XDIR_CONTROL_PAGED_RESULTS, xdir_paged_control, paged_search>,
+        .wait = paged_wait};
     return xdir_register_module(ops);
 }

@@ -68,27 +68,24 @@ static int server_sort_wait(xdir_handle &handle, int type) {
     return sort.done(sort.callback(context, &done));
 }
 
-static int server_sort_search(xdir_module &module, struct xdir_request &request) {
-    const xdir_control *control = get_control_from_list(request.controls, XDIR_CONTROL_SERVER_SORT);
-    if (!control)
-        return xdir_next_request(module, request);
-    request.handle = nullptr;
-    if (!request.callback)
-        return module_missing_callback(module.context);
-    const auto *keys = std::any_cast<std::vector<xdir_server_sort_control>>(&control->data);
-    if (!keys || keys->empty())
+using sort_keys = std::vector<xdir_server_sort_control>;
+
+static int server_sort_search(xdir_module &module, struct xdir_request &request,
+                              const sort_keys &keys) {
+    if (keys.empty())
         return XDIR_PROTOCOL_ERROR;
-    if (keys->size() > 1 && !control->critical)
+    if (keys.size() > 1 &&
+        !get_control_from_list(request.controls, XDIR_CONTROL_SERVER_SORT)->critical)
         return xdir_next_request(module, request); // unsorted
 
     auto *sort = hmem_make<sort_context>(&request, module, request.callback);
     request.handle = sort;
-    if (keys->size() > 1) {
+    if (keys.size() > 1) {
         xdir_reply done{XDIR_REPLY_DONE, {}, "", {build_response(XDIR_UNWILLING_TO_PERFORM)}};
         sort->done(XDIR_UNSUPPORTED_CRITICAL_EXTENSION);
         return request.callback(module.context, &done);
     }
-    sort->key = keys->front();
+    sort->key = keys.front();
     sort->search = &module_copy_request(request);
     module_remove_control(*sort->search, XDIR_CONTROL_SERVER_SORT);
     sort->search->callback = [sort](xdir_context &context, xdir_reply *reply) {
@@ -105,9 +102,10 @@ static int server_sort_init(xdir_module &module) {
 }
 
 int xdir_sort_init() {
-    static constexpr xdir_module_operations ops = {.name = "server_sort",
-                                                   .init = server_sort_init,
-                                                   .search = server_sort_search,
-                                                   .wait = server_sort_wait};
+    static constexpr xdir_module_operations ops = {
+        .name = "server_sort",
+        .init = server_sort_init,
+        .search = module_search<XDIR_CONTROL_SERVER_SORT, sort_keys, server_sort_search>,
+        .wait = server_sort_wait};
     return xdir_register_module(ops);
 }
