@@ -130,8 +130,12 @@ TEST_F(Hive, DamagedFilesStoreNothing) {
     const size_t list = 4096 + word(root + 32),
                  first_value = 4096 + word(4096 + word(root + 44) + 4);
     EXPECT_NE(restore(changed(508, 0)), WERR_OK) << "checksum";
+    const size_t free = contents.rfind("\xFF\xFF\xFF\xFF") - 4;
+    std::string odd = changed(free, word(free) - 12);
+    put_le32(reinterpret_cast<uint8_t *>(&odd[odd.size() - 12]), 12);
     const std::pair<const char *, std::string> damaged[] = {
         {"a cell of size 0", changed(root, 0)},
+        {"a cell of 12 bytes", odd},
         {"the size without an absolute value", changed(root, 0x80000000)},
         {"a key below itself", changed(list + 8, 32)},
         {"a key twice", changed(list + 8, word(list + 16))},

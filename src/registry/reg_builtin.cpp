@@ -79,7 +79,7 @@ static constexpr struct {
     {CURRENT_VERSION R"(\Print\Printers)", "DefaultSpoolDirectory", REG_SZ,
      R"(C:\Windows\System32\Spool\Printers)", 0},
     {CONTROL_SET R"(\Services\Eventlog)", "DisplayName", REG_SZ, "Event Log", 0},
-    {CONTROL_SET R"(\Services\Eventlog)", "ErrorControl", REG_DWORD, nullptr, 1},
+    {CONTROL_SET R"(\Services\Eventlog)", "ErrorControl", REG_DWORD, "", 1},
 };
 
 static bool has_value(const char *path, const char *name, regval_ctr &values) {
@@ -105,7 +105,7 @@ static WERROR init_registry_data_action() {
         regval_ctr values;
         if (has_value(builtin.path, builtin.valuename, values))
             continue;
-        registry_value value{builtin.type, builtin.dword, builtin.sz ? builtin.sz : "", {}, {}};
+        registry_value value{builtin.type, builtin.dword, builtin.sz, {}, {}};
         DATA_BLOB data;
         if (WERROR status = registry_push_value(value, data); !W_ERROR_IS_OK(status))
             return status;

@@ -59,7 +59,7 @@ bool read_cells(REGF_FILE &file, uint32_t offset, REGF_HBIN &block) {
         const uint32_t left = block.size - inside;
         const int64_t stored = left < 8 ? 0 : int32_t(get_le32(cell));
         const int64_t size = stored < 0 ? -stored : stored;
-        if (size < 8 || size > left) {
+        if (size < 8 || size % 8 != 0 || size > left) {
             REG_LOG(0, "read_block: bad cell at offset 0x%x\n", offset + inside);
             return false;
         }
