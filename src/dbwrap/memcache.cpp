@@ -139,7 +139,8 @@ hmem_dict *hmem_dict_init(HMEM_CTX *mem_ctx) { return hmem_make<hmem_dict>(mem_c
 
 bool hmem_dict_set(hmem_dict *dict, KVS_DATA key, void **object) {
     const std::string name(key.text());
-    if (const auto old = dict->objects.find(name); old != dict->objects.end()) {
+    const auto old = dict->objects.find(name);
+    if (old != dict->objects.end() && old->second != *object) {
         hmem_free(old->second);
         dict->objects.erase(old);
     }

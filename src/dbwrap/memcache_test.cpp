@@ -62,6 +62,8 @@ TEST(hmem_dict, takes_and_gives) {
     EXPECT_TRUE(hmem_dict_set(dict, a, &object));
     EXPECT_EQ(object, nullptr);
     EXPECT_EQ(hmem_dict_traverse(dict, [](KVS_DATA, void *) { return 7; }), 7);
+    object = hmem_dict_fetch(dict, a, nullptr);
+    EXPECT_TRUE(hmem_dict_set(dict, a, &object)); // the same again
     EXPECT_STREQ(static_cast<char *>(hmem_dict_fetch(dict, a, nullptr)), "object");
     EXPECT_STREQ(static_cast<char *>(hmem_dict_fetch(dict, a, frame)), "object");
     EXPECT_EQ(hmem_dict_fetch(dict, a, frame), nullptr);
