@@ -400,9 +400,8 @@ int kvs_repack(kvs_context *kvs) {
         kvs_transaction_cancel(kvs);
         return -1;
     }
-    const bool within = kvs->repacking;
     kvs->repacking = true; // its commit may grow the file, and must not repack again
     const int result = kvs_transaction_commit(kvs);
-    kvs->repacking = within;
+    kvs->repacking = false;
     return result == 0 ? 0 : repack_failed(*kvs, "Failed to commit\n");
 }
