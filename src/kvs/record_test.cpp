@@ -381,6 +381,30 @@ TEST_F(kvs_opening, locks_count) {
     kvs_close(kvs);
 }
 
+// For a caller who must not wait, and for one who has his lock from somebody else.
+TEST_F(kvs_opening, locks_that_others_hold) {
+    kvs_context *kvs = open();
+    const std::string_view key = "k";
+    ASSERT_EQ(kvs_chainlock(kvs, key), 0);
+    in_child([&] {
+        kvs_close(kvs);
+        kvs = open();
+        EXPECT_EQ(kvs_chainlock_nonblock(kvs, key), -1);
+        EXPECT_EQ(kvs_lockall_nonblock(kvs), -1);
+        EXPECT_EQ(kvs_lockall_read_nonblock(kvs), -1);
+        EXPECT_EQ(kvs_error(kvs), KVS_ERR_LOCK);
+        EXPECT_EQ(kvs_chainlock_mark(kvs, key), 0);
+        EXPECT_EQ(kvs_store(kvs, key, "v"sv, 0), 0);
+        EXPECT_EQ(kvs_chainlock_unmark(kvs, key), 0);
+        EXPECT_EQ(kvs_lockall_mark(kvs), 0);
+        EXPECT_EQ(kvs_append(kvs, key, "w"sv), 0);
+        EXPECT_EQ(kvs_lockall_unmark(kvs), 0);
+        EXPECT_EQ(kvs_chainlock_nonblock(kvs, key), -1);
+    });
+    EXPECT_EQ(text(kvs_fetch(kvs, key)), "vw");
+    kvs_close(kvs);
+}
+
 // A chain whose last record points back to its first.
 TEST_F(kvs_opening, a_chain_without_an_end) {
     kvs_context *kvs = kvs_open(path.c_str(), 1, 0, O_RDWR | O_CREAT, 0600);

@@ -316,6 +316,47 @@ TEST(kvs_commit, a_lock_needs_a_look) {
     kvs_close(kvs);
 }
 
+// Only the outermost commit writes, and only when nothing inside was cancelled.
+TEST(kvs_commit, transactions_inside_another) {
+    test_disk disk;
+    kvs_context *kvs = open_on(disk);
+    put(kvs, "k", "old");
+    for (const bool cancelled : {true, false}) {
+        ASSERT_EQ(kvs_transaction_start(kvs), 0);
+        put(kvs, "k", "new");
+        ASSERT_EQ(kvs_transaction_start(kvs), 0);
+        put(kvs, "inner", "i");
+        const int calls = disk.calls;
+        EXPECT_EQ(cancelled ? kvs_transaction_cancel(kvs) : kvs_transaction_commit(kvs), 0);
+        EXPECT_EQ(disk.calls, calls);
+        EXPECT_EQ(kvs_transaction_commit(kvs), cancelled ? -1 : 0);
+        EXPECT_EQ(all_of(kvs),
+                  cancelled ? (contents{{"k", "old"}}) : (contents{{"k", "new"}, {"inner", "i"}}));
+    }
+    kvs_add_flags(kvs, KVS_DISALLOW_NESTING);
+    ASSERT_EQ(kvs_transaction_start(kvs), 0);
+    EXPECT_EQ(kvs_transaction_start(kvs), -1);
+    EXPECT_EQ(kvs_error(kvs), KVS_ERR_NESTING);
+    kvs_close(kvs);
+}
+
+TEST(kvs_commit, in_two_steps) {
+    test_disk disk;
+    kvs_context *kvs = open_on(disk);
+    for (const bool changed_between : {true, false}) {
+        ASSERT_EQ(kvs_transaction_start(kvs), 0);
+        put(kvs, "k", "v");
+        EXPECT_EQ(kvs_transaction_prepare_commit(kvs), 0);
+        if (changed_between) {
+            EXPECT_EQ(put(kvs, "k", "w"), -1);
+        }
+        EXPECT_EQ(kvs_transaction_commit(kvs), changed_between ? -1 : 0);
+        EXPECT_EQ(all_of(kvs), changed_between ? contents{} : (contents{{"k", "v"}}));
+        EXPECT_EQ(kvs_check(kvs), 0);
+    }
+    kvs_close(kvs);
+}
+
 // A neighbour finds the start of the recovery area through its last word, however full it is.
 TEST(kvs_commit, the_area_keeps_its_last_word) {
     test_disk disk;
