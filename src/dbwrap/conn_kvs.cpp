@@ -49,7 +49,7 @@ int connections_forall(const std::function<int(db_record *rec, const connections
             rec->value.text().substr(servicename_at, flags_at - servicename_at);
         return fn(rec, {{number_at<int32_t>(rec->value, pid_at)},
                         number_at<int32_t>(rec->value, cnum_at),
-                        std::string(name.substr(0, name.find('\0'))),
+                        std::string(kvs_text(name)),
                         number_at<uint32_t>(rec->value, flags_at)});
     });
 }

@@ -93,6 +93,7 @@ using kvs_parser = std::function<int(KVS_DATA key, KVS_DATA value)>;
 using kvs_traverse_func = std::function<int(kvs_context *kvs, KVS_DATA key, KVS_DATA value)>;
 
 // --- opening and closing; a failed open returns null and sets errno ---
+// hash_size is the number of chains that a new file gets, 0 for the default.
 kvs_context *kvs_open(const char *name, int hash_size, int kvs_flags, int open_flags, mode_t mode);
 kvs_context *kvs_open_ex(const char *name, int hash_size, int kvs_flags, int open_flags,
                          mode_t mode, const kvs_logging_context *log_ctx, kvs_hash_func hash_fn);
@@ -108,7 +109,7 @@ int kvs_reopen_all(bool parent_longlived);
 std::optional<DATA_BLOB> kvs_fetch(kvs_context *kvs, KVS_DATA key);
 // The parser's result. For an absent key 0, and the parser is not called.
 int kvs_parse_record(kvs_context *kvs, KVS_DATA key, const kvs_parser &parser);
-int kvs_exists(kvs_context *kvs, KVS_DATA key);
+int kvs_exists(kvs_context *kvs, KVS_DATA key); // 0 also when it cannot be told
 int kvs_store(kvs_context *kvs, KVS_DATA key, KVS_DATA value, int mode);
 int kvs_append(kvs_context *kvs, KVS_DATA key, KVS_DATA value);
 int kvs_delete(kvs_context *kvs, KVS_DATA key);
