@@ -308,26 +308,21 @@ void gencache_iterate(
         return;
     DEBUG_CACHE(5, "Searching cache keys with pattern %s\n", pattern);
 
-    const auto visit = [&](KVS_DATA key, KVS_DATA value) {
+    const auto visit = [&](kvs_context *kvs, KVS_DATA key, KVS_DATA value) {
         const std::string keystr = printable(key);
-        if (kvs_data_equal(key, last_stabilized) || value.dsize < 13 || value.dptr[12] != '/' ||
+        const bool seen = kvs == cache && kvs_exists(cache_notrans, key);
+        if (seen || kvs_data_equal(key, last_stabilized) ||
             fnmatch(pattern, keystr.c_str(), 0) != 0)
-            return;
+            return 0;
         const std::optional<entry> found = parse_entry(value);
         if (!found || found->data.dptr != value.dptr + 13)
-            return;
+            return 0;
         const std::string text = printable(found->data);
         DEBUG_CACHE(10, "Calling function with arguments (key = %s, value = %s, timeout = %s)\n",
                     keystr.c_str(), text.c_str(), text_of(found->timeout).c_str());
         fn(keystr.c_str(), text.c_str(), found->timeout);
+        return 0;
     };
-    kvs_traverse_read(cache_notrans, [&](kvs_context *, KVS_DATA key, KVS_DATA value) {
-        visit(key, value);
-        return 0;
-    });
-    kvs_traverse_read(cache, [&](kvs_context *, KVS_DATA key, KVS_DATA value) {
-        if (!kvs_exists(cache_notrans, key)) // else it was seen already
-            visit(key, value);
-        return 0;
-    });
+    kvs_traverse_read(cache_notrans, visit);
+    kvs_traverse_read(cache, visit);
 }
