@@ -117,9 +117,9 @@ int kvs_wipe_all(kvs_context *kvs);
 
 // --- walks ---
 // The number of records visited, or -1; a result other than 0 ends the walk. The callback may
-// store and delete, the record it is shown as well; not so in the read-only form.
+// store and delete, also its own record; one that grows meanwhile may be missed or shown again.
 int kvs_traverse(kvs_context *kvs, const kvs_traverse_func &fn);
-int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn);
+int kvs_traverse_read(kvs_context *kvs, const kvs_traverse_func &fn); // no changes, each once
 
 // Is the file consistent? The check sees every record; -1 from it fails.
 int kvs_check(kvs_context *kvs, const kvs_parser &check = nullptr);
