@@ -2,13 +2,13 @@
 
 #include "base/debug.h"
 #include "base/nterr.h"
+#include "base/system.h"
 #include "evhub/select.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <sys/ioctl.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 struct packet_context {
@@ -44,7 +44,7 @@ NTSTATUS packet_fd_read(packet_context *ctx) {
         return NT_STATUS_END_OF_FILE;
     const size_t old = ctx->in.size();
     ctx->in.resize(old + available);
-    const ssize_t received = recv(ctx->fd, &ctx->in[old], available, 0);
+    const ssize_t received = sys_recv(ctx->fd, &ctx->in[old], available, 0);
     ctx->in.resize(old + std::max<ssize_t>(received, 0));
     if (received < 0)
         return failed(10, "recv failed:");
@@ -87,7 +87,7 @@ NTSTATUS packet_send(packet_context *ctx, std::initializer_list<std::span<const 
 }
 
 NTSTATUS packet_fd_write(packet_context *ctx) {
-    const ssize_t sent = send(ctx->fd, ctx->out.data(), ctx->out.size(), MSG_NOSIGNAL);
+    const ssize_t sent = sys_send(ctx->fd, ctx->out.data(), ctx->out.size(), 0);
     if (sent == -1)
         return failed(0, "send failed:");
     ctx->out.erase(ctx->out.begin(), ctx->out.begin() + sent);

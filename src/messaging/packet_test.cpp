@@ -1,8 +1,12 @@
 #include "base/bytes.h"
 #include "messaging/packet.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 struct packet : testing::Test {
     packet_context *near, *far;
@@ -68,4 +72,25 @@ TEST_F(packet, a_peer_that_has_closed) {
     EXPECT_EQ(packet_send(near, {bytes_of("x")}), NT_STATUS_OK);
     EXPECT_EQ(packet_outgoing_bytes(near), 1u);
     EXPECT_FALSE(NT_STATUS_IS_OK(packet_flush(near))); // and no SIGPIPE
+}
+
+TEST_F(packet, signals_do_not_end_the_sending) {
+    const pid_t reader = fork();
+    if (reader == 0) {
+        hmem_free(far);
+        usleep(20'000); // until the sender waits
+        while (NT_STATUS_IS_OK(packet_fd_read_sync(near, nullptr)))
+            ;
+        _exit(0);
+    }
+    struct sigaction before, interrupt = {}; // without SA_RESTART, as the event loop has them
+    interrupt.sa_handler = [](int) {};
+    sigaction(SIGALRM, &interrupt, &before);
+    const itimerval often{{0, 1000}, {0, 1000}}, never{};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    say({DATA_BLOB(1'000'000)});
+    setitimer(ITIMER_REAL, &never, nullptr);
+    sigaction(SIGALRM, &before, nullptr);
+    hmem_free(std::exchange(far, nullptr));
+    waitpid(reader, nullptr, 0);
 }
