@@ -9,24 +9,17 @@
 #include <cerrno>
 #include <cstring>
 #include <sys/ioctl.h>
-#include <unistd.h>
 
 struct packet_context {
-    explicit packet_context(int fd) : fd(fd) {}
-    ~packet_context() {
-        if (close(fd) != 0)
-            DEBUG(1, "packet: close failed: %s\n", strerror(errno));
-    }
-
-    const int fd;
-    DATA_BLOB in, out;
+    const unique_fd fd;
+    DATA_BLOB in = {}, out = {};
 };
 
 packet_context *packet_init(HMEM_CTX *mem_ctx, int fd) {
-    return hmem_make<packet_context>(mem_ctx, fd);
+    return hmem_make<packet_context>(mem_ctx, unique_fd(fd));
 }
 
-int packet_get_fd(packet_context *ctx) { return ctx->fd; }
+int packet_get_fd(packet_context *ctx) { return ctx->fd.get(); }
 
 size_t packet_outgoing_bytes(packet_context *ctx) { return ctx->out.size(); }
 
@@ -38,13 +31,13 @@ static NTSTATUS failed(int level, const char *what) {
 
 NTSTATUS packet_fd_read(packet_context *ctx) {
     int available;
-    if (ioctl(ctx->fd, FIONREAD, &available) == -1)
+    if (ioctl(ctx->fd.get(), FIONREAD, &available) == -1)
         return failed(10, "ioctl(FIONREAD) failed:");
     if (available == 0)
         return NT_STATUS_END_OF_FILE;
     const size_t old = ctx->in.size();
     ctx->in.resize(old + available);
-    const ssize_t received = sys_recv(ctx->fd, &ctx->in[old], available, 0);
+    const ssize_t received = sys_recv(ctx->fd.get(), &ctx->in[old], available, 0);
     ctx->in.resize(old + std::max<ssize_t>(received, 0));
     if (received < 0)
         return failed(10, "recv failed:");
@@ -53,7 +46,7 @@ NTSTATUS packet_fd_read(packet_context *ctx) {
 
 NTSTATUS packet_fd_read_sync(packet_context *ctx, const timeval *timeout) {
     evhub_fdset set;
-    set.add(ctx->fd, EVHUB_FD_READ);
+    set.add(ctx->fd.get(), EVHUB_FD_READ);
     const int ready = sys_select_intr(set, timeout);
     if (ready < 0)
         return failed(10, "select returned");
@@ -87,7 +80,7 @@ NTSTATUS packet_send(packet_context *ctx, std::initializer_list<std::span<const 
 }
 
 NTSTATUS packet_fd_write(packet_context *ctx) {
-    const ssize_t sent = sys_send(ctx->fd, ctx->out.data(), ctx->out.size(), 0);
+    const ssize_t sent = sys_send(ctx->fd.get(), ctx->out.data(), ctx->out.size(), 0);
     if (sent == -1)
         return failed(0, "send failed:");
     ctx->out.erase(ctx->out.begin(), ctx->out.begin() + sent);
