@@ -80,6 +80,12 @@ bool sid_peek_rid(const dom_sid &sid, uint32_t &rid) {
     return NT_STATUS_IS_OK(dom_sid_split_rid(sid, nullptr, &rid));
 }
 
+dom_sid sid_domain(const dom_sid &sid) {
+    dom_sid domain = sid;
+    (void)dom_sid_split_rid(sid, &domain, nullptr);
+    return domain;
+}
+
 bool sid_peek_check_rid(const dom_sid &domain, const dom_sid &sid, uint32_t &rid) {
     if (sid.num_auths != domain.num_auths + 1)
         return false;
@@ -101,9 +107,7 @@ int sid_compare_domain(const dom_sid &a, const dom_sid &b) {
 bool is_null_sid(const dom_sid &sid) { return sid_equal(sid, {}); }
 
 bool non_mappable_sid(const dom_sid &sid) {
-    dom_sid domain = sid;
-    uint32_t rid;
-    sid_split_rid(domain, rid);
+    const dom_sid domain = sid_domain(sid);
     return sid_equal(domain, global_sid_Builtin) || sid_equal(domain, global_sid_NT_Authority);
 }
 

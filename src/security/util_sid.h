@@ -54,6 +54,7 @@ bool sid_append_rid(dom_sid &sid, uint32_t rid); // false, unchanged, when it ha
 bool sid_compose(dom_sid &dest, const dom_sid &domain, uint32_t rid);
 bool sid_split_rid(dom_sid &sid, uint32_t &rid);
 bool sid_peek_rid(const dom_sid &sid, uint32_t &rid);
+dom_sid sid_domain(const dom_sid &sid); // without the RID; a SID that has none is its own domain
 // The RID of a SID that lies directly in the domain. In another domain it becomes 0xFFFFFFFF.
 bool sid_peek_check_rid(const dom_sid &domain, const dom_sid &sid, uint32_t &rid);
 

@@ -66,13 +66,6 @@ const rid_name *find(std::span<const rid_name> list, std::string_view name) {
     return nullptr;
 }
 
-// The SID without its last sub-authority; one that has none is its own domain.
-dom_sid domain_of(dom_sid sid) {
-    uint32_t rid;
-    sid_split_rid(sid, rid);
-    return sid;
-}
-
 } // namespace
 
 bool lookup_wellknown_sid(const dom_sid &sid, std::string &domain, std::string &name) {
@@ -118,12 +111,12 @@ bool sid_check_is_wellknown_domain(const dom_sid &sid, const char **name) {
 }
 
 bool sid_check_is_in_wellknown_domain(const dom_sid &sid) {
-    return sid_check_is_wellknown_domain(domain_of(sid), nullptr);
+    return sid_check_is_wellknown_domain(sid_domain(sid), nullptr);
 }
 
 const char *builtin_domain_name() { return "BUILTIN"; }
 bool sid_check_is_builtin(const dom_sid &sid) { return sid_equal(sid, global_sid_Builtin); }
-bool sid_check_is_in_builtin(const dom_sid &sid) { return sid_check_is_builtin(domain_of(sid)); }
+bool sid_check_is_in_builtin(const dom_sid &sid) { return sid_check_is_builtin(sid_domain(sid)); }
 
 bool lookup_builtin_name(std::string_view name, uint32_t &rid) {
     const rid_name *alias = find(builtin_aliases, name);
@@ -150,8 +143,8 @@ bool gid_to_unix_groups_sid(gid_t gid, dom_sid &sid) {
 bool sid_check_is_unix_users(const dom_sid &sid) { return sid_equal(sid, global_sid_Unix_Users); }
 bool sid_check_is_unix_groups(const dom_sid &sid) { return sid_equal(sid, global_sid_Unix_Groups); }
 bool sid_check_is_in_unix_users(const dom_sid &sid) {
-    return sid_check_is_unix_users(domain_of(sid));
+    return sid_check_is_unix_users(sid_domain(sid));
 }
 bool sid_check_is_in_unix_groups(const dom_sid &sid) {
-    return sid_check_is_unix_groups(domain_of(sid));
+    return sid_check_is_unix_groups(sid_domain(sid));
 }
