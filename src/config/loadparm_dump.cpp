@@ -139,7 +139,6 @@ void lp_dump(std::ostream &out, bool show_defaults, int services) {
     dump_globals(P_GLOBAL, out);
     print_options(lp().options, out);
     dump_globals(P_LOCAL, out);
-    print_options(lp().defaults.options, out);
     for (int service = 0; service < services; service++) {
         out << '\n';
         lp_dump_one(out, show_defaults, service);
@@ -175,16 +174,15 @@ bool dump_a_parameter(int service, std::string_view name, std::ostream &out, boo
 static void show_synonyms(std::ostream &out, const parm_struct &row) {
     if (row.flags & FLAG_HIDE) {
         const parm_struct &plain = canonical_row(row);
-        const bool inverse = row.type == P_BOOLREV && plain.type == P_BOOL;
         if (&plain != &row)
-            out << " (" << (inverse ? "inverse " : "") << "synonym of " << plain.label << ')';
+            out << " (" << (row.inverts(plain) ? "inverse " : "") << "synonym of " << plain.label
+                << ')';
         return;
     }
     const char *before = " (synonyms: ";
     for (const parm_struct &other : parm_table)
         if ((other.flags & FLAG_HIDE) && other.same_storage(row) && &canonical_row(other) == &row) {
-            const bool inverse = other.type == P_BOOLREV && row.type == P_BOOL;
-            out << before << (inverse ? "[i]" : "") << other.label;
+            out << before << (other.inverts(row) ? "[i]" : "") << other.label;
             before = ", ";
         }
     if (before[0] == ',')

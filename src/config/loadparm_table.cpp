@@ -38,8 +38,7 @@ static constexpr auto rows_by_name = [] {
     return rows;
 }();
 
-// The row of a name, headings included.
-static const parm_struct *map_parameter(std::string_view name) {
+const parm_struct *lp_get_parameter(std::string_view name) {
     if (!name.starts_with('-') || strequal(name, "-valid")) {
         auto found = std::lower_bound(rows_by_name.begin(), rows_by_name.end(), name,
                                       [](uint16_t row, std::string_view name) {
@@ -53,14 +52,12 @@ static const parm_struct *map_parameter(std::string_view name) {
     return nullptr;
 }
 
-const parm_struct *lp_get_parameter(std::string_view name) { return map_parameter(name); }
-
 bool lp_parameter_is_valid(std::string_view name) {
-    return map_parameter(name) || name.find(':') != name.npos;
+    return lp_get_parameter(name) || name.find(':') != name.npos;
 }
 
 bool lp_parameter_is_global(std::string_view name) {
-    const parm_struct *row = map_parameter(name);
+    const parm_struct *row = lp_get_parameter(name);
     return row && row->p_class == P_GLOBAL;
 }
 
@@ -77,10 +74,10 @@ const parm_struct &canonical_row(const parm_struct &row) {
 bool lp_canonicalize_parameter(std::string_view name, std::string &canonical, bool &inverse) {
     canonical.clear();
     inverse = false;
-    if (const parm_struct *row = map_parameter(name)) {
+    if (const parm_struct *row = lp_get_parameter(name)) {
         const parm_struct &plain = canonical_row(*row);
         canonical = plain.label;
-        inverse = row->type == P_BOOLREV && plain.type == P_BOOL;
+        inverse = row->inverts(plain);
         return true;
     }
     if (name.find(':') == name.npos)
@@ -90,7 +87,7 @@ bool lp_canonicalize_parameter(std::string_view name, std::string &canonical, bo
 }
 
 bool lp_parameter_is_canonical(std::string_view name) {
-    const parm_struct *row = map_parameter(name);
+    const parm_struct *row = lp_get_parameter(name);
     return row ? &canonical_row(*row) == row : name.find(':') != name.npos;
 }
 
@@ -106,20 +103,18 @@ bool lp_canonicalize_parameter_with_value(std::string_view name, std::string_vie
     return true;
 }
 
-bool lp_canonicalize_boolean(std::string_view text, std::string &out) {
+static bool rewrite_boolean(std::string_view text, bool inverse, std::string &out) {
     bool value = false;
     if (!set_boolean(text, value))
         return false;
-    out = value ? "yes" : "no";
+    out = value != inverse ? "yes" : "no";
     return true;
 }
-
+bool lp_canonicalize_boolean(std::string_view text, std::string &out) {
+    return rewrite_boolean(text, false, out);
+}
 bool lp_invert_boolean(std::string_view text, std::string &out) {
-    bool value = false;
-    if (!set_boolean(text, value))
-        return false;
-    out = value ? "no" : "yes";
-    return true;
+    return rewrite_boolean(text, true, out);
 }
 
 bool lp_string_is_valid_boolean(std::string_view text) {

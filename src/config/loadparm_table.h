@@ -54,6 +54,10 @@ struct parm_struct {
     constexpr bool same_storage(const parm_struct &other) const {
         return slot == other.slot && p_class == other.p_class;
     }
+    // Does it store the opposite of what its other name stores?
+    constexpr bool inverts(const parm_struct &other) const {
+        return type == P_BOOLREV && other.type == P_BOOL;
+    }
 };
 
 // Enumerations: the first name of a value is the one that is printed.
@@ -188,8 +192,8 @@ template <parm_class C, class T> struct parm_slot {
     }
 };
 
-// Names are compared without regard to case and blanks. A name that begins with "-" is unknown,
-// except "-valid"; so is a parametric option.
+// The row of a name, headings included. Names are compared without regard to case and blanks. A
+// name that begins with "-" is unknown, except "-valid"; so is a parametric option.
 const parm_struct *lp_get_parameter(std::string_view name);
 
 bool lp_parameter_is_valid(std::string_view name); // parametric options included

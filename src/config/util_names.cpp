@@ -93,8 +93,7 @@ std::string myhostname() {
 }
 
 std::string get_global_sam_name() {
-    const int role = lp_server_role();
-    return role == ROLE_DOMAIN_BDC || role == ROLE_DOMAIN_PDC ? lp_workgroup() : global_myname();
+    return is_domain_controller() ? lp_workgroup() : global_myname();
 }
 
 bool init_names() {
