@@ -130,8 +130,8 @@ void lp_set_passdb_backend(std::string_view backend);
 void lp_set_mangling_method(std::string_view method);
 void lp_set_name_resolve_order(std::string_view order); // call it after lp_load
 void lp_set_logfile(std::string_view name);
-void set_use_sendfile(int service, bool value);
-void set_store_dos_attributes(int service, bool value);
+void set_use_sendfile(int service, bool on);
+void set_store_dos_attributes(int service, bool on);
 void lp_set_in_client(bool in_client);
 bool lp_is_in_client();
 bool lp_posix_pathnames();

@@ -21,6 +21,9 @@ namespace {
 std::string text(parm_slot<P_GLOBAL, std::string> slot) {
     return lp_string(lp().globals.get<std::string>(slot));
 }
+template <class T> T &value(int service, parm_slot<P_LOCAL, std::type_identity_t<T>> slot) {
+    return lp().service_or_defaults(service).values.get<T>(slot);
+}
 } // namespace
 
 #define GLOBAL(type, name, label)                                                                  \
@@ -29,16 +32,12 @@ std::string text(parm_slot<P_GLOBAL, std::string> slot) {
 #define GLOBAL_TEXT(name, label)                                                                   \
     std::string name() { return text(label); }
 #define SERVICE(type, name, label)                                                                 \
-    type name(int service) { return lp().service_or_defaults(service).values.get<type>(label); }
+    type name(int service) { return value<type>(service, label); }
 #define SHARE(type, name, label)                                                                   \
-    type name(const share_params &share) {                                                         \
-        return lp().service_or_defaults(share.service).values.get<type>(label);                    \
-    }
+    type name(const share_params &share) { return value<type>(share.service, label); }
 #define SERVICE_RAW(name, label) SERVICE(std::string, name, label)
 #define SERVICE_TEXT(name, label)                                                                  \
-    std::string name(int service) {                                                                \
-        return lp_string(lp().service_or_defaults(service).values.get<std::string>(label));        \
-    }
+    std::string name(int service) { return lp_string(value<std::string>(service, label)); }
 #include "config/accessors.def"
 
 std::string lp_realm() { return {}; } // no parameter sets it
@@ -134,14 +133,12 @@ std::string lp_const_servicename(int service) { return lp().service_or_defaults(
 std::string lp_servicename(int service) { return lp_string(lp_const_servicename(service)); }
 
 std::string lp_printername(int service) {
-    std::string name =
-        lp_string(lp().service_or_defaults(service).values.get<std::string>("printer name"));
+    std::string name = lp_string(value<std::string>(service, "printer name"));
     return name.empty() ? lp_const_servicename(service) : name;
 }
 
 std::string volume_label(int service) {
-    std::string label =
-        lp_string(lp().service_or_defaults(service).values.get<std::string>("volume"));
+    std::string label = lp_string(value<std::string>(service, "volume"));
     return (label.empty() ? lp_servicename(service) : label).substr(0, 32);
 }
 
@@ -149,13 +146,11 @@ bool lp_autoloaded(int service) { return lp().service_or_defaults(service).autol
 
 int lp_maxprintjobs(int service) {
     constexpr int most = 9999;
-    const int jobs = lp().service_or_defaults(service).values.get<int>("max print jobs");
+    const int jobs = value<int>(service, "max print jobs");
     return jobs >= 1 && jobs <= most ? jobs : most;
 }
 
-static bool wants_wide_links(int service) {
-    return lp().service_or_defaults(service).values.get<bool>("wide links");
-}
+static bool wants_wide_links(int service) { return value<bool>(service, "wide links"); }
 bool lp_widelinks(int service) { return !lp_unix_extensions() && wants_wide_links(service); }
 void widelinks_warning(int service) {
     if (lp_unix_extensions() && wants_wide_links(service))
@@ -194,12 +189,10 @@ void lp_set_logfile(std::string_view name) {
     lp().log_file = name;
     debug_set_logfile(std::string(name));
 }
-void set_use_sendfile(int service, bool value) {
-    lp().service_or_defaults(service).values.get<bool>("use sendfile") = value;
-}
-void set_store_dos_attributes(int service, bool value) {
+void set_use_sendfile(int service, bool on) { value<bool>(service, "use sendfile") = on; }
+void set_store_dos_attributes(int service, bool on) {
     if (lp().usable(service))
-        lp().services[service].values.get<bool>("store dos attributes") = value;
+        value<bool>(service, "store dos attributes") = on;
 }
 
 void lp_set_in_client(bool in_client) { lp().in_client = in_client; }
