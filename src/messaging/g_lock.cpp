@@ -127,14 +127,14 @@ static NTSTATUS g_lock_trylock(g_lock_ctx *ctx, const char *name, uint32_t wante
     return status;
 }
 
-// Takes the entry of a process off and gives it, with those that are left.
-static NTSTATUS remove_entry(g_lock_ctx *ctx, const char *name, const server_id &pid,
-                             g_lock_rec &removed, g_lock_recs &left) {
+// Takes the own entry off and gives it, with those that are left.
+static NTSTATUS remove_own_entry(g_lock_ctx *ctx, const char *name, g_lock_rec &removed,
+                                 g_lock_recs &left) {
     hmem_frame frame;
     db_record *rec;
     if (!NT_STATUS_IS_OK(fetch_entries(ctx, frame, name, rec, left)))
         return NT_STATUS_INTERNAL_ERROR;
-    const auto found = std::ranges::find(left, procid_to_pid(pid), &g_lock_rec::pid);
+    const auto found = std::ranges::find(left, procid_to_pid(procid_self()), &g_lock_rec::pid);
     if (found == left.end()) {
         DEBUG(10, "g_lock_force_unlock: Lock not found\n");
         return NT_STATUS_INTERNAL_ERROR;
@@ -147,10 +147,10 @@ static NTSTATUS remove_entry(g_lock_ctx *ctx, const char *name, const server_id 
     return status;
 }
 
-static NTSTATUS g_lock_force_unlock(g_lock_ctx *ctx, const char *name, const server_id &pid) {
+NTSTATUS g_lock_unlock(g_lock_ctx *ctx, const char *name) {
     g_lock_rec removed;
     g_lock_recs left;
-    NTSTATUS status = remove_entry(ctx, name, pid, removed, left);
+    NTSTATUS status = remove_own_entry(ctx, name, removed, left);
     if (!NT_STATUS_IS_OK(status) || removed.pending())
         return status;
     int woken = 0;
@@ -163,11 +163,7 @@ static NTSTATUS g_lock_force_unlock(g_lock_ctx *ctx, const char *name, const ser
         else if (++woken > 5)
             break;
     }
-    return status;
-}
-
-NTSTATUS g_lock_unlock(g_lock_ctx *ctx, const char *name) {
-    return g_lock_force_unlock(ctx, name, procid_self());
+    return NT_STATUS_OK; // the lock is free, whoever could be told
 }
 
 // Runs the event loop until somebody says that it is worth another attempt, or for a minute: a

@@ -89,6 +89,14 @@ TEST_F(g_lock, the_dead_hold_nothing) {
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_OK);
 }
 
+TEST_F(g_lock, is_free_also_when_a_waiter_cannot_be_told) {
+    EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_OK);
+    const int32_t entries[] = {G_LOCK_WRITE, getpid(), G_LOCK_WRITE | G_LOCK_PENDING, 1};
+    kvs_context *kvs = kvs_find_open((dir + "/g_lock.kvs").c_str());
+    EXPECT_EQ(kvs_store_bystring(kvs, "L", {entries, sizeof entries}, KVS_REPLACE), 0);
+    EXPECT_EQ(g_lock_unlock(ctx, "L"), NT_STATUS_OK);
+}
+
 TEST_F(g_lock, a_damaged_record) {
     kvs_context *kvs = kvs_find_open((dir + "/g_lock.kvs").c_str());
     EXPECT_EQ(kvs_store_bystring(kvs, "L", std::string_view("twelve bytes"), 0), 0);
