@@ -11,7 +11,11 @@
 #include <cstdlib>
 #include <cstring>
 
-static std::string own_path; // of the file that this process made
+// The file that was made, and by whom: this process, or one whose child it is.
+static std::string made_path;
+static pid_t maker = 0;
+
+static bool made_here() { return maker == sys_getpid(); }
 
 // Programs that run with a configuration of their own have a pid file of their own.
 static std::string path_of(const std::string &program) {
@@ -33,7 +37,7 @@ static void remove_stale(const std::string &path) {
 
 pid_t pidfile_pid(const std::string &program) {
     const std::string path = path_of(program);
-    if (path == own_path) // closing the file would drop our lock on it
+    if (made_here() && path == made_path) // closing the file would drop our lock on it
         return sys_getpid();
     unique_fd fd(open_state_file(path, O_RDONLY, 0, state_file::transient));
     if (!fd)
@@ -69,7 +73,8 @@ void pidfile_create(const std::string &program) {
     const int why = errno;
     unlink(unnamed.c_str());
     if (named) {
-        own_path = path; // and the descriptor stays open, for the lock
+        made_path = path; // and the descriptor stays open, for the lock
+        maker = sys_getpid();
         return;
     }
     if (fd == -1 || written)
@@ -83,8 +88,8 @@ void pidfile_create(const std::string &program) {
 }
 
 void pidfile_unlink() {
-    if (own_path.empty())
+    if (!made_here())
         return;
-    unlink(own_path.c_str());
-    own_path.clear();
+    unlink(made_path.c_str());
+    maker = 0;
 }

@@ -45,6 +45,17 @@ TEST_F(PidfileTest, RunsOnce) {
     pidfile_unlink(); // nothing left to remove
 }
 
+TEST_F(PidfileTest, BelongsToTheProcessThatMadeIt) {
+    pidfile_create("pwd");
+    in_child([parent = getpid()] {
+        EXPECT_EQ(parent, pidfile_pid("pwd"));
+        pidfile_unlink();
+    });
+    EXPECT_EQ(0, access(file_.c_str(), F_OK));
+    pidfile_unlink();
+    EXPECT_NE(0, access(file_.c_str(), F_OK));
+}
+
 TEST_F(PidfileTest, OfManyAtOnceOneRuns) {
     for (int round = 0; round < 10; round++) {
         if (round % 2) { // somebody has ended without a word
