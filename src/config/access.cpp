@@ -17,6 +17,14 @@ namespace {
 
 const char *yes_no(bool value) { return value ? "Yes" : "No"; }
 
+// An IPv6 address has many spellings, and that of a neighbour comes with its zone: fe80::1%eth0.
+bool same_address(const std::string &token, const std::string &text) {
+    sockaddr_storage wanted, client;
+    return is_ipaddress(token) && token.find('%') == token.npos &&
+           interpret_string_addr(wanted, token, AI_NUMERICHOST) &&
+           interpret_string_addr(client, text, AI_NUMERICHOST) && sockaddr_equal(wanted, client);
+}
+
 // ADDRESS/BITS, ADDRESS/MASK or [ADDRESS]/MASK
 bool masked_match(const std::string &token, const std::string &text) {
     const size_t slash = token.find('/');
@@ -82,7 +90,7 @@ bool string_match(const std::string &token, const std::string &text) {
         return true;
     if (strequal(token, "LOCAL"))
         return text.find('.') == text.npos && !strequal(text, "unknown") && !is_ipaddress(text);
-    if (strequal(token, text))
+    if (strequal(token, text) || same_address(token, text))
         return true;
     if (token.back() == '.')
         return text.starts_with(token);
