@@ -40,8 +40,6 @@ struct {
     lanconf_ctx *store = nullptr; // kept for the life of the process
     uint64_t store_csn = 0;       // of what was read of it first; 0: nothing yet
     bool loaded = false;
-    int role = ROLE_STANDALONE;
-    uint32_t announce = 0;
 } loader;
 
 // Names of users and domains come from outside: they must not add a part to the path.
@@ -124,70 +122,6 @@ void remember_csn(uint64_t csn) {
 bool load_global_from_registry() {
     add_to_file_list("registry", "registry");
     return do_parameter("registry shares", "yes") && process_registry_service("global");
-}
-
-void set_server_role() {
-    const bool domain_logons = lp_domain_logons();
-    int role = ROLE_STANDALONE;
-    switch (lp_security()) {
-    case SEC_SHARE:
-        if (domain_logons)
-            DEBUG(0, "Server's Role (logon server) conflicts with share-level security\n");
-        break;
-    case SEC_SERVER:
-        if (domain_logons)
-            DEBUG(0, "Server's Role (logon server) conflicts with server-level security\n");
-        break;
-    case SEC_DOMAIN:
-        role = ROLE_DOMAIN_MEMBER;
-        if (domain_logons) {
-            DEBUG(1, "Server's Role (logon server) NOT ADVISED with domain-level security\n");
-            role = ROLE_DOMAIN_BDC;
-        }
-        break;
-    case SEC_ADS:
-        role = domain_logons ? ROLE_DOMAIN_PDC : ROLE_DOMAIN_MEMBER;
-        break;
-    case SEC_USER:
-        // The stored value counts: lp_domain_master() asks for the role itself.
-        if (domain_logons)
-            role = lp().globals.get<int>("domain master") ? ROLE_DOMAIN_PDC : ROLE_DOMAIN_BDC;
-        break;
-    default:
-        DEBUG(0, "Server's Role undefined due to unknown security mode\n");
-    }
-    loader.role = role;
-    DEBUG(10, "set_server_role: role = %s\n", server_role_str(role));
-}
-
-void set_default_server_announce_type() {
-    enum : uint32_t {
-        SV_TYPE_WORKSTATION = 0x1,
-        SV_TYPE_SERVER = 0x2,
-        SV_TYPE_DOMAIN_CTRL = 0x8,
-        SV_TYPE_DOMAIN_BAKCTRL = 0x10,
-        SV_TYPE_TIME_SOURCE = 0x20,
-        SV_TYPE_DOMAIN_MEMBER = 0x100,
-        SV_TYPE_PRINTQ_SERVER = 0x200,
-        SV_TYPE_SERVER_UNIX = 0x800,
-        SV_TYPE_NT = 0x1000,
-        SV_TYPE_WFW = 0x2000,
-        SV_TYPE_SERVER_NT = 0x8000,
-        SV_TYPE_WIN95_PLUS = 0x400000,
-        SV_TYPE_DFS_SERVER = 0x800000,
-    };
-    constexpr uint32_t by_system[] = {0, SV_TYPE_SERVER_NT | SV_TYPE_NT, SV_TYPE_WIN95_PLUS,
-                                      SV_TYPE_WFW, SV_TYPE_NT};
-    constexpr uint32_t by_role[] = {0, SV_TYPE_DOMAIN_MEMBER, SV_TYPE_DOMAIN_BAKCTRL,
-                                    SV_TYPE_DOMAIN_CTRL};
-    const global_values &globals = lp().globals;
-    loader.announce = SV_TYPE_WORKSTATION | SV_TYPE_SERVER | SV_TYPE_PRINTQ_SERVER |
-                      SV_TYPE_SERVER_UNIX | by_system[globals.get<int>("announce as")] |
-                      by_role[loader.role];
-    if (globals.get<bool>("time server"))
-        loader.announce |= SV_TYPE_TIME_SOURCE;
-    if (lp_host_msdfs())
-        loader.announce |= SV_TYPE_DFS_SERVER;
 }
 
 // A home service for each user that "preload" names.
@@ -391,7 +325,6 @@ bool lp_load(std::string_view path, const lp_load_options &options) {
             lp_add_ipc("ADMIN$", false);
     }
     set_server_role();
-    set_default_server_announce_type();
 
     if (lp_client_ntlmv2_auth())
         the.globals.get<bool>("client lanman auth") = false;
@@ -445,17 +378,6 @@ bool lp_file_list_changed() {
     }
     return false;
 }
-
-static constexpr const char *role_names[] = {"ROLE_STANDALONE", "ROLE_DOMAIN_MEMBER",
-                                             "ROLE_DOMAIN_BDC", "ROLE_DOMAIN_PDC"};
-const char *server_role_str(int role) {
-    return role >= 0 && size_t(role) < std::size(role_names) ? role_names[role] : "";
-}
-int lp_server_role() { return loader.role; }
-bool is_domain_controller() {
-    return loader.role == ROLE_DOMAIN_PDC || loader.role == ROLE_DOMAIN_BDC;
-}
-uint32_t lp_default_server_announce() { return loader.announce; }
 
 void gfree_loadparm() {
     loader.files.clear();

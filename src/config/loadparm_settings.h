@@ -124,6 +124,9 @@ void init_printer_values(service_record &service);
 // The value a row has in the global section or in a service.
 parm_value &lp_local_ptr_by_snum(int service, const parm_struct &row);
 
+// Works out what the settings make of this machine: lp_server_role, lp_default_server_announce.
+void set_server_role();
+
 // Tells the rooms below, which cannot ask, what concerns them: logging, panic, character sets,
 // time.
 void lp_hand_down();
