@@ -1,7 +1,6 @@
+#pragma once
 // Reader-writer locks that all processes of the machine know by name. A holder that dies gives its
 // lock up.
-#pragma once
-
 #include "messaging/messages.h"
 
 enum g_lock_type : uint32_t {

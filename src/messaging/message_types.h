@@ -1,6 +1,5 @@
-// The types of messages between processes, by number and name.
 #pragma once
-
+// The types of messages between processes, by number and name.
 #include <cstdint>
 
 #define MESSAGE_TYPES(X)                                                                           \

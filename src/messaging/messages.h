@@ -1,6 +1,5 @@
-// Small typed messages between the processes of the suite on one machine.
 #pragma once
-
+// Small typed messages between the processes of the suite on one machine.
 #include "base/hmem.h"
 #include "base/ntstatus.h"
 #include "base/server_id.h"

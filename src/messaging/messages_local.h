@@ -1,7 +1,6 @@
+#pragma once
 // Messages travel through a file: each process has a queue there, and a signal says that something
 // has come.
-#pragma once
-
 #include "kvs/util_kvs.h"
 #include "messaging/messages.h"
 #include "messaging/messages_ndr.h"

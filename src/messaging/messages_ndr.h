@@ -1,7 +1,6 @@
+#pragma once
 // The records of the messaging: a queue of messages in its file, and what a database tells about
 // its changes.
-#pragma once
-
 #include "messaging/message_types.h"
 #include "ndr/ndr_describe.h"
 

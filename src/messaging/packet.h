@@ -1,6 +1,5 @@
-// A connected socket with buffers on both sides, for simple protocols of whole packets.
 #pragma once
-
+// A connected socket with buffers on both sides, for simple protocols of whole packets.
 #include "base/data_blob.h"
 #include "base/hmem.h"
 #include "base/ntstatus.h"
