@@ -11,7 +11,8 @@ const parm_struct *lp_next_parameter(int service, int &index, bool all);
 bool lp_is_default(int service, const parm_struct &row);
 
 // The configuration as a file that lp_load reads. Without show_defaults leaves out what is as it
-// was when a load saved the defaults; with it forgets those defaults.
+// was when a load saved the defaults; with it forgets those defaults and lists everything, for
+// people: some start values do not read back. A service shows what it has set.
 void lp_dump(std::ostream &out, bool show_defaults, int services);
 void lp_dump_one(std::ostream &out, bool show_defaults, int service);
 // The value of one parameter and a newline; false when there is none of that name.
