@@ -112,8 +112,9 @@ std::optional<std::string> longvar_domainsid() {
 namespace {
 
 struct macro {
-    size_t length; // of the macro in the text
+    macro(std::string value, size_t length = 2) : value(std::move(value)), length(length) {}
     std::string value;
+    size_t length; // of the macro in the text
 };
 using found_macro = std::optional<macro>; // none: the text stays as it is
 
@@ -138,7 +139,7 @@ found_macro environment_macro(std::string_view at) {
         DEBUG(0, "expand_env_var: Environment variable [%s] not set\n", name.c_str());
         return {};
     }
-    return macro{end + 1, value};
+    return macro(value, end + 1);
 }
 
 // %(NAME)
@@ -154,7 +155,7 @@ found_macro long_macro(std::string_view at) {
     for (const auto &variable : long_variables)
         if (strequal(variable.name, name))
             if (auto value = variable.value())
-                return macro{end + 1, *value};
+                return macro(*value, end + 1);
     DEBUG(0, "realloc_expand_longvar: Variable [%s] not set.  Skipping\n", name.c_str());
     return {};
 }
@@ -165,46 +166,45 @@ std::string peer_address() {
 }
 
 found_macro basic_macro(std::string_view at, std::string_view smb_name, std::string_view domain) {
-    auto two = [](std::string value) { return macro{2, std::move(value)}; };
     switch (at[1]) {
     case 'U':
-        return two(strlower_hmem(smb_name));
+        return strlower_hmem(smb_name);
     case 'G':
         if (auto user = Get_Pwnam_alloc(std::string(smb_name)))
-            return two(gidtoname(user->pw_gid));
+            return gidtoname(user->pw_gid);
         return {};
     case 'D':
-        return two(strupper_hmem(domain));
+        return strupper_hmem(domain);
     case 'I':
-        return two(peer_address());
+        return peer_address();
     case 'i':
-        return two(client_socket_addr(get_client_fd()));
+        return client_socket_addr(get_client_fd());
     case 'L':
         if (strnequal(at, "%LOGONSERVER%", 13))
             return {};
-        return two(get_local_machine_name());
+        return get_local_machine_name();
     case 'N':
-        return two(automount_server());
+        return automount_server();
     case 'M':
-        return two(client_name(get_client_fd()));
+        return client_name(get_client_fd());
     case 'R':
-        return two(remote_proto);
+        return remote_proto;
     case 'T':
-        return two(current_timestring(false));
+        return current_timestring(false);
     case 'a':
-        return two(get_remote_arch_str());
+        return std::string(get_remote_arch_str());
     case 'd':
-        return two(std::to_string(getpid()));
+        return std::to_string(getpid());
     case 'h':
-        return two(myhostname());
+        return myhostname();
     case 'm':
-        return two(get_remote_machine_name());
+        return get_remote_machine_name();
     case 'v':
-        return two(vexil_version_string());
+        return std::string(vexil_version_string());
     case 'w':
-        return two(lp_nsbridge_separator());
+        return lp_nsbridge_separator();
     case 'V':
-        return two(std::to_string(get_my_vnn()));
+        return std::to_string(get_my_vnn());
     case '$':
         return environment_macro(at);
     case '(':
@@ -260,24 +260,23 @@ std::string alloc_sub_advanced(std::string_view service, const std::string &user
                                std::string_view connect_path, gid_t gid, std::string_view smb_name,
                                std::string_view domain, std::string_view text) {
     auto advanced = [&](std::string_view at) -> found_macro {
-        auto two = [](std::string_view value) { return macro{2, std::string(value)}; };
         switch (at[1]) {
         case 'N':
-            return two(automount_server());
+            return automount_server();
         case 'H':
             if (auto home = get_user_home_dir(user))
-                return two(*home);
+                return *home;
             return {};
         case 'P':
-            return two(connect_path);
+            return std::string(connect_path);
         case 'S':
-            return two(service);
+            return std::string(service);
         case 'g':
-            return two(gidtoname(gid));
+            return gidtoname(gid);
         case 'u':
-            return two(user);
+            return user;
         case 'p':
-            return two(automount_path(std::string(service)));
+            return automount_path(std::string(service));
         default:
             return {};
         }
@@ -309,14 +308,14 @@ std::string hmem_sub_specified(std::string_view text, std::string_view user,
         switch (at[1]) {
         case 'U':
         case 'u':
-            return macro{2, std::string(user)};
+            return std::string(user);
         case 'G':
         case 'g':
-            return macro{2, gid == gid_t(-1) ? "NO_GROUP" : gidtoname(gid)};
+            return gid == gid_t(-1) ? "NO_GROUP" : gidtoname(gid);
         case 'D':
-            return macro{2, std::string(domain)};
+            return std::string(domain);
         case 'N':
-            return macro{2, automount_server()};
+            return automount_server();
         default:
             return {};
         }
