@@ -11,6 +11,10 @@ void alarm_handler(int) { alarm_flag = 1; }
 static void set_timer(const itimerval &timer) { setitimer(ITIMER_REAL, &timer, nullptr); }
 
 time_limit::time_limit(unsigned seconds) : before(CatchSignal(SIGALRM, alarm_handler)) {
+    sigset_t alarm;
+    sigemptyset(&alarm);
+    sigaddset(&alarm, SIGALRM);
+    sigprocmask(SIG_UNBLOCK, &alarm, &mask); // whoever started us may have blocked it
     alarm_flag = 0;
     // Again and again: an alarm just before the wait begins would be lost.
     set_timer({{0, 100000}, {time_t(seconds), 0}});
@@ -19,6 +23,7 @@ time_limit::time_limit(unsigned seconds) : before(CatchSignal(SIGALRM, alarm_han
 time_limit::~time_limit() {
     const int error = errno;
     set_timer({});
+    sigprocmask(SIG_SETMASK, &mask, nullptr);
     CatchSignal(SIGALRM, before);
     errno = error;
 }

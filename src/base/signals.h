@@ -25,4 +25,5 @@ class time_limit {
 
   private:
     signal_handler before;
+    sigset_t mask; // the one before, too
 };

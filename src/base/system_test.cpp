@@ -4,6 +4,7 @@
 #include "base/testing.h"
 
 #include <cerrno>
+#include <poll.h>
 
 namespace {
 
@@ -28,6 +29,16 @@ TEST(SystemTest, InterruptedReadGoesOn) {
     EXPECT_EQ(EAGAIN, errno);
     close(ends[0]);
     close(ends[1]);
+}
+
+// Whoever started the program may have blocked the signal, and every wait for a lock would last.
+TEST(SystemTest, ATimeLimitHoldsWhateverWasBlocked) {
+    in_child([] {
+        BlockSignals(true, SIGALRM);
+        const time_limit limit(1);
+        EXPECT_EQ(-1, poll(nullptr, 0, 5000));
+        EXPECT_EQ(1, alarm_flag);
+    });
 }
 
 TEST(SystemTest, ProcessesThatExist) {
