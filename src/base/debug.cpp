@@ -1,6 +1,7 @@
 #include "base/debug.h"
 
 #include "base/format.h"
+#include "base/keep_errno.h"
 #include "base/system.h"
 #include "base/time.h"
 #include "base/tokens.h"
@@ -52,20 +53,10 @@ size_t line_length = 0;
 int messages = 0; // since the last size check
 bool checking_size = false;
 
-class keep_errno {
-  public:
-    ~keep_errno() { errno = saved_; }
-
-  private:
-    int saved_ = errno;
-};
-
 int open_log(const std::string &name) {
     mode_t mask = umask(022);
     int fd = open(name.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY, 0644);
-    int error = errno;
     umask(mask);
-    errno = error;
     return fd;
 }
 
@@ -137,19 +128,24 @@ void gfree_debugsyms() {
     messages = 0;
 }
 
+// The index of a class, or -1.
+static int known_class(const char *name) {
+    const std::vector<std::string> &names = the().names;
+    const auto found = std::find(names.begin(), names.end(), name);
+    return found == names.end() ? -1 : int(found - names.begin());
+}
+
 int debug_add_class(const char *name) {
     if (!name)
         return -1;
     debug_init();
-    std::vector<std::string> &names = the().names;
-    auto found = std::find(names.begin(), names.end(), name);
-    if (found != names.end())
-        return int(found - names.begin());
+    if (const int index = known_class(name); index != -1)
+        return index;
 
-    size_t count = names.size();
+    size_t count = the().names.size();
     auto levels = std::make_unique<int[]>(count + 1);
     auto isset = std::make_unique<bool[]>(count + 1);
-    names.emplace_back(name);
+    the().names.emplace_back(name);
     if (count == 0) { // "all" keeps what was set before there were classes
         levels[0] = debug_level[0];
         isset[0] = true;
@@ -168,10 +164,8 @@ int debug_lookup_classname(const char *name) {
     if (!name || !*name)
         return -1;
     debug_init();
-    const std::vector<std::string> &names = the().names;
-    auto found = std::find(names.begin(), names.end(), name);
-    if (found != names.end())
-        return int(found - names.begin());
+    if (const int index = known_class(name); index != -1)
+        return index;
     if (debug_warn_unknown_class)
         DEBUG(0, "debug_lookup_classname(%s): Unknown class\n", name);
     return debug_auto_add_unknown_class ? debug_add_class(name) : -1;

@@ -1,6 +1,7 @@
 #include "base/signals.h"
 
-#include <cerrno>
+#include "base/keep_errno.h"
+
 #include <sys/time.h>
 #include <sys/wait.h>
 
@@ -21,11 +22,10 @@ time_limit::time_limit(unsigned seconds) : before(CatchSignal(SIGALRM, alarm_han
 }
 
 time_limit::~time_limit() {
-    const int error = errno;
+    const keep_errno keep;
     set_timer({});
     sigprocmask(SIG_SETMASK, &mask, nullptr);
     CatchSignal(SIGALRM, before);
-    errno = error;
 }
 
 signal_handler CatchSignal(int signum, signal_handler handler) {
@@ -40,10 +40,9 @@ signal_handler CatchSignal(int signum, signal_handler handler) {
 
 signal_handler CatchChild() {
     return CatchSignal(SIGCHLD, [](int) {
-        int error = errno;
+        const keep_errno keep;
         while (waitpid(-1, nullptr, WNOHANG) > 0)
             ;
-        errno = error;
     });
 }
 

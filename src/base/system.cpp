@@ -1,6 +1,7 @@
 #include "base/system.h"
 
 #include "base/debug.h"
+#include "base/keep_errno.h"
 
 #include <cerrno>
 #include <csignal>
@@ -11,11 +12,9 @@
 
 void unique_fd::reset(int fd) {
     int old = std::exchange(fd_, fd);
-    if (old != -1) {
-        int error = errno;
+    const keep_errno keep;
+    if (old != -1)
         close(old);
-        errno = error;
-    }
 }
 
 // ---- input and output

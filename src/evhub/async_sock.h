@@ -39,5 +39,5 @@ int64_t transfer_file(int from, int to, int64_t count);
 
 // Drops the first n bytes of a vector, and the empty elements after them.
 void iov_advance(std::span<iovec> &vector, size_t n);
-// One write that never raises SIGPIPE, whatever kind of descriptor it is.
+// One write to any kind of descriptor; sockets raise no SIGPIPE.
 ssize_t write_vector(int fd, std::span<const iovec> vector, int flags = 0);

@@ -1,6 +1,7 @@
 #include "evhub/evhub.h"
 
 #include "base/debug.h"
+#include "base/keep_errno.h"
 #include "evhub/evhub_internal.h"
 
 #include <cerrno>
@@ -342,12 +343,11 @@ int evhub_set_debug_stderr(evhub_context *ev) { return evhub_set_debug(ev, evhub
 void evhub_debug(evhub_context *ev, evhub_debug_level level, const char *format, ...) {
     if (!ev || !ev->debug)
         return;
-    const int saved = errno;
+    const keep_errno keep;
     va_list args;
     va_start(args, format);
     ev->debug(level, format, args);
     va_end(args);
-    errno = saved;
 }
 
 static void (*abort_fn)(const char *reason);

@@ -1,6 +1,7 @@
 #include "evhub/select.h"
 
 #include "base/debug.h"
+#include "base/keep_errno.h"
 #include "evhub/evhub_internal.h"
 
 #include <algorithm>
@@ -77,11 +78,10 @@ bool evhub_make_signal_pipe() {
 }
 
 void sys_select_signal(char byte) {
-    const int saved = errno;
+    const keep_errno keep;
     if (signal_pipe_owner == getpid() && signal_bytes_written - signal_bytes_read <= 256 &&
         write(signal_pipe[1], &byte, 1) == 1)
         signal_bytes_written++;
-    errno = saved;
 }
 
 int sys_select(evhub_fdset &set, const timeval *timeout) {

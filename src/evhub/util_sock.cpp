@@ -249,9 +249,9 @@ NTSTATUS read_fd_with_timeout(int fd, void *buffer, size_t mincnt, size_t maxcnt
             set.add(fd, EVHUB_FD_READ);
             const int ready = sys_select_intr(set, &timeout);
             if (ready == -1) {
-                const int err = errno;
-                DEBUG(0, "read_fd_with_timeout: timeout read. select error = %s.\n", strerror(err));
-                return map_nt_error_from_unix(err);
+                DEBUG(0, "read_fd_with_timeout: timeout read. select error = %s.\n",
+                      strerror(errno));
+                return map_nt_error_from_unix(errno);
             }
             if (ready == 0) {
                 DEBUG(10, "read_fd_with_timeout: timeout read. select timed out.\n");
@@ -264,10 +264,9 @@ NTSTATUS read_fd_with_timeout(int fd, void *buffer, size_t mincnt, size_t maxcnt
             return NT_STATUS_END_OF_FILE;
         }
         if (got == -1) {
-            const int err = errno;
             DEBUG(0, "read_fd_with_timeout: %sread error = %s.\n",
-                  timeout_ms ? "timeout read. " : "", strerror(err));
-            return map_nt_error_from_unix(err);
+                  timeout_ms ? "timeout read. " : "", strerror(errno));
+            return map_nt_error_from_unix(errno);
         }
         have += size_t(got);
     } while (have < mincnt);

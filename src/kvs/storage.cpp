@@ -1,5 +1,6 @@
 #include "kvs/storage.h"
 
+#include "base/keep_errno.h"
 #include "base/system.h"
 
 #include <algorithm>
@@ -17,11 +18,10 @@ using namespace kvs_format;
 static void log_va(kvs_report &report, kvs_debug_level level, const char *format, va_list args) {
     if (!report.log_ctx.log_fn)
         return;
-    const int saved = errno;
+    const keep_errno keep;
     char text[1024];
     if (vsnprintf(text, sizeof(text), format, args) >= 0)
         report.log_ctx.log_fn(report.owner, level, text);
-    errno = saved;
 }
 
 void kvs_report::log(kvs_debug_level level, const char *format, ...) {

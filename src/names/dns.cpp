@@ -30,11 +30,10 @@ static NTSTATUS ask_resolver(const std::string &name, int type, DATA_BLOB &reply
         errno = 0; // a plain "no such name" leaves it alone
         const int length = res_query(name.c_str(), ns_c_in, type, reply.data(), int(size));
         if (length < 0) {
-            const int error = errno;
             DEBUG(3, "ads_dns_lookup_srv: Failed to resolve %s (%s)\n", name.c_str(),
-                  strerror(error));
-            return error == ETIMEDOUT      ? NT_STATUS_IO_TIMEOUT
-                   : error == ECONNREFUSED ? NT_STATUS_CONNECTION_REFUSED
+                  strerror(errno));
+            return errno == ETIMEDOUT      ? NT_STATUS_IO_TIMEOUT
+                   : errno == ECONNREFUSED ? NT_STATUS_CONNECTION_REFUSED
                                            : NT_STATUS_UNSUCCESSFUL;
         }
         if (size_t(length) < size) {

@@ -142,9 +142,8 @@ NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
     if (!fd)
         return map_nt_error_from_unix(errno);
     if (sys_connect(fd.get(), reinterpret_cast<const sockaddr *>(&address)) == -1) {
-        const int error = errno;
-        LOG(0, "connect(%s) failed: %s\n", path.c_str(), strerror(error));
-        return map_nt_error_from_unix(error);
+        LOG(0, "connect(%s) failed: %s\n", path.c_str(), strerror(errno));
+        return map_nt_error_from_unix(errno);
     }
     client = make_client(ctx, get_myname(), interface);
     client->transport = rpc_transport_sock_init(client, std::move(fd));
