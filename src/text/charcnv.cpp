@@ -170,8 +170,8 @@ enum outcome { CONVERTED, FULL, FAILED };
 
 // Converts until the input is used up or the output full; errno tells why it failed. The messages
 // hold no text: it may be a password.
-outcome convert_string_internal(const char *caller, charset_t from, charset_t to, conversion &at,
-                                bool allow_bad) {
+outcome convert_string_internal(charset_t from, charset_t to, conversion &at, bool allow_bad,
+                                const char *caller = "convert_string_internal") {
     for (;;) {
         move_ascii(from, to, at);
         if (!at.in_left)
@@ -249,7 +249,7 @@ size_t change_case_into(std::string_view text, bool (*change)(std::u16string &),
     push_ucs2_hmem(wide, text);
     change(wide);
     conversion at{reinterpret_cast<const char *>(wide.data()), wide.size() * 2, dest, destlen};
-    convert_string_internal("unix_strupper", CHARSET_UTF16LE, CHARSET_UNIX, at, true);
+    convert_string_internal(CHARSET_UTF16LE, CHARSET_UNIX, at, true);
     return destlen - at.out_left;
 }
 
@@ -283,7 +283,7 @@ size_t convert_string(charset_t from, charset_t to, const void *src, size_t srcl
         return 0;
     auto text = static_cast<const char *>(src);
     conversion at{text, terminated_length(from, text, srclen), static_cast<char *>(dest), destlen};
-    outcome result = convert_string_internal("convert_string", from, to, at, allow_bad);
+    outcome result = convert_string_internal(from, to, at, allow_bad);
     return result == FAILED ? size_t(-1) : destlen - at.out_left;
 }
 
@@ -296,7 +296,7 @@ bool convert_string_hmem(charset_t from, charset_t to, std::span<const uint8_t> 
     conversion at{reinterpret_cast<const char *>(src.data()), src.size(),
                   reinterpret_cast<char *>(converted.data()), converted.size()};
     outcome result;
-    while ((result = convert_string_internal("convert_string_hmem", from, to, at, allow_bad)) ==
+    while ((result = convert_string_internal(from, to, at, allow_bad, "convert_string_hmem")) ==
            FULL) {
         size_t written = converted.size() - at.out_left;
         converted.resize(converted.size() * 2);
@@ -328,7 +328,7 @@ std::optional<secret> convert_secret(charset_t from, charset_t to, std::span<con
     secret out(5 * src.size()); // no charset takes more for a byte
     conversion at{reinterpret_cast<const char *>(src.data()), src.size(),
                   reinterpret_cast<char *>(out.data()), out.size()};
-    const outcome result = convert_string_internal("convert_string", from, to, at, allow_bad);
+    const outcome result = convert_string_internal(from, to, at, allow_bad);
     forget_last_text(from, to, src.size());
     if (result != CONVERTED)
         return std::nullopt;
