@@ -5,9 +5,8 @@
 #include "config/loadparm.h"
 #include "text/charcnv.h"
 #include "text/ms_fnmatch.h"
+#include "text/str_list.h"
 #include "text/util_str.h"
-
-#include <algorithm>
 
 bool ms_has_wild(std::string_view name) {
     return !lp_posix_pathnames() && name.find_first_of("*?<>\"") != name.npos;
@@ -70,12 +69,8 @@ bool unix_wild_match(std::string_view pattern, std::string_view name) {
 
 std::vector<name_list_entry> set_namearray(std::string_view text) {
     std::vector<name_list_entry> list;
-    for (size_t begin = 0; (begin = text.find_first_not_of('/', begin)) != text.npos;) {
-        const size_t end = std::min(text.find('/', begin), text.size());
-        const std::string_view name = text.substr(begin, end - begin);
-        list.push_back({std::string(name), ms_has_wild(name)});
-        begin = end;
-    }
+    for (const std::string &name : str_list_make(text, "/"))
+        list.push_back({name, ms_has_wild(name)});
     return list;
 }
 
