@@ -23,4 +23,3 @@ ADS_STATUS ads_build_error(ads_error_type type, int32_t rc, int32_t minor_status
 ADS_STATUS ads_build_nt_error(ads_error_type type, NTSTATUS status);
 NTSTATUS ads_ntstatus(ADS_STATUS status);
 std::string ads_errstr(ADS_STATUS status);
-inline bool ADS_ERR_OK(ADS_STATUS status) { return status.rc == 0; }

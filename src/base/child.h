@@ -16,8 +16,8 @@ struct child_options {
     int exec_failed = 127;
 };
 
-// Starts argv[0], a path, with SIGPIPE and SIGALRM at their defaults and no descriptor above 2. The
-// child's process id, or -1 when the fork failed.
+// Starts argv[0], a path, with the signals that we ignore at their defaults and no descriptor above
+// 2. The child's process id, or -1 when the fork failed.
 pid_t start_child(const std::vector<std::string> &argv, const child_options &options = {});
 // The same for a command that the shell reads.
 pid_t start_shell(const std::string &command, const child_options &options = {});

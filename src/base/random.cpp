@@ -1,5 +1,6 @@
 #include "base/random.h"
 
+#include "base/bytes.h"
 #include "base/debug.h"
 #include "base/fault.h"
 
@@ -28,7 +29,7 @@ void generate_secret_buffer(std::span<uint8_t> out) { generate_random_buffer(out
 uint32_t generate_random() {
     uint8_t b[4];
     generate_random_buffer(b);
-    return b[0] | b[1] << 8 | b[2] << 16 | uint32_t{b[3]} << 24;
+    return get_le32(b);
 }
 
 std::string generate_random_str_list(size_t length, std::string_view alphabet) {

@@ -1,6 +1,7 @@
 #include "base/sys_calls.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/time.h"
 
 #include <algorithm>
@@ -131,11 +132,7 @@ void *sys_memalign(size_t alignment, size_t size) {
 void sys_adminlog(int priority, const char *format, ...) {
     va_list args;
     va_start(args, format);
-    char *text;
-    if (vasprintf(&text, format, args) != -1) {
-        syslog(priority, "%s", text);
-        free(text);
-    }
+    syslog(priority, "%s", vformat_string(format, args).c_str());
     va_end(args);
 }
 

@@ -74,18 +74,17 @@ static bool check_or_create_directory(const char *path, uid_t owner, mode_t mode
     return true;
 }
 
-bool flush_directory_of(const std::string &path) {
-    const size_t slash = path.rfind('/');
-    const std::string name = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-    const unique_fd directory(open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    return !directory || fsync(directory.get()) == 0 || errno == EINVAL;
-}
-
 bool directory_create_or_exist(const std::string &path, uid_t owner, mode_t mode) {
     mode_t mask = umask(0);
     bool good = check_or_create_directory(path.c_str(), owner, mode);
     umask(mask);
     return good;
+}
+
+bool flush_directory_of(const std::string &path) {
+    const std::string name = path.substr(0, path.rfind('/') + 1) + ".";
+    const unique_fd directory(open(name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return !directory || fsync(directory.get()) == 0 || errno == EINVAL;
 }
 
 std::optional<std::string> readdirname(DIR *directory) {

@@ -38,9 +38,7 @@ timeval timeval_sum(timeval a, timeval b) {
 }
 
 int timeval_compare(timeval a, timeval b) {
-    if (a.tv_sec != b.tv_sec)
-        return a.tv_sec < b.tv_sec ? -1 : 1;
-    return a.tv_usec == b.tv_usec ? 0 : a.tv_usec < b.tv_usec ? -1 : 1;
+    return timespec_compare(convert_timeval_to_timespec(a), convert_timeval_to_timespec(b));
 }
 
 timeval timeval_min(timeval a, timeval b) { return timeval_compare(a, b) < 0 ? a : b; }

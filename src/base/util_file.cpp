@@ -1,11 +1,11 @@
 #include "base/util_file.h"
 
 #include "base/debug.h"
+#include "base/format.h"
 #include "base/system.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -69,18 +69,14 @@ std::vector<std::string> file_lines_parse(std::string_view text) {
     return lines;
 }
 
-std::optional<std::vector<std::string>> fd_lines_load(int fd, size_t maximum) {
-    std::optional<std::string> contents = fd_load(fd, maximum);
-    if (!contents)
-        return {};
-    return file_lines_parse(*contents);
+static std::optional<std::vector<std::string>> lines_of(const std::optional<std::string> &text) {
+    return text ? std::optional(file_lines_parse(*text)) : std::nullopt;
 }
-
+std::optional<std::vector<std::string>> fd_lines_load(int fd, size_t maximum) {
+    return lines_of(fd_load(fd, maximum));
+}
 std::optional<std::vector<std::string>> file_lines_load(const std::string &path, size_t maximum) {
-    std::optional<std::string> contents = file_load(path, maximum);
-    if (!contents)
-        return {};
-    return file_lines_parse(*contents);
+    return lines_of(file_load(path, maximum));
 }
 
 void file_lines_slashcont(std::vector<std::string> &lines) {
@@ -156,14 +152,8 @@ bool file_save(const std::string &path, std::string_view contents) {
 }
 
 int vfdprintf(int fd, const char *format, va_list args) {
-    char *text;
-    int length = vasprintf(&text, format, args);
-    if (length < 0)
-        return length;
-    if (length > 0)
-        length = int(sys_write(fd, text, length));
-    free(text);
-    return length;
+    const std::string text = vformat_string(format, args);
+    return text.empty() ? 0 : int(sys_write(fd, text.data(), text.size()));
 }
 
 int fdprintf(int fd, const char *format, ...) {

@@ -1,5 +1,6 @@
 #include "base/xfile.h"
 
+#include "base/format.h"
 #include "base/system.h"
 
 #include <algorithm>
@@ -79,13 +80,8 @@ size_t x_fwrite(const void *data, size_t size, size_t count, XFILE &stream) {
 }
 
 int x_vfprintf(XFILE &stream, const char *format, va_list args) {
-    char *text;
-    int length = vasprintf(&text, format, args);
-    if (length < 0)
-        return length;
-    length = int(x_fwrite(text, 1, length, stream));
-    free(text);
-    return length;
+    const std::string text = vformat_string(format, args);
+    return int(x_fwrite(text.data(), 1, text.size(), stream));
 }
 
 int x_fprintf(XFILE &stream, const char *format, ...) {

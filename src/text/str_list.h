@@ -39,5 +39,5 @@ std::string str_list_join(const str_list &list, char separator);
 std::string str_list_join_shell(const str_list &list, char separator);
 void str_list_show(const str_list &list);
 
-// As string_sub (base/string_sub.h), in every text.
+// As string_sub (text/string_sub.h), in every text.
 bool str_list_substitute(str_list &list, std::string_view pattern, std::string_view insert);
