@@ -42,6 +42,8 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termi
         }
         uint8_t *next = line.data() + length;
         ssize_t got = read(fd, next, 1);
+        if (got == -1 && errno == EAGAIN && poll(&ready, 1, -1) == 1)
+            continue;
         if (got == -1 && errno == EINTR)
             continue;
         // At a prompt, a connection that broke off is no empty password.

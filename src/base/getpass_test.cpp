@@ -26,6 +26,23 @@ TEST(GetpassTest, LinesOfADescriptor) {
     EXPECT_FALSE(read_line(ends[0])); // a failure is not the empty password
 }
 
+// Whoever shares the input may have made it so.
+TEST(GetpassTest, AnInputThatDoesNotBlockIsWaitedFor) {
+    int ends[2];
+    ASSERT_EQ(0, pipe2(ends, O_NONBLOCK));
+    const pid_t child = sys_fork();
+    if (child == 0) {
+        msleep(50);
+        _exit(!write_all(ends[1], "geheim\n", 7));
+    }
+    const auto password = read_line(ends[0]);
+    ASSERT_TRUE(password) << strerror(errno);
+    EXPECT_EQ("geheim", password->text());
+    waitpid(child, nullptr, 0);
+    close(ends[0]);
+    close(ends[1]);
+}
+
 TEST(GetpassTest, WithoutATerminalTheStandardStreamsServe) {
     int in[2], out[2];
     ASSERT_EQ(0, pipe(in));

@@ -73,7 +73,7 @@ int kvs_unlock_bystring(kvs_context *kvs, const char *keystr);
 int kvs_read_lock_bystring(kvs_context *kvs, const char *keystr);
 int kvs_read_unlock_bystring(kvs_context *kvs, const char *keystr);
 
-// 0 seconds: no limit. One such lock at a time in a process; SIGALRM is ignored afterwards.
+// 0 seconds: no limit. One such lock at a time in a process.
 int kvs_chainlock_with_timeout(kvs_context *kvs, KVS_DATA key, unsigned seconds);
 int kvs_lock_bystring_with_timeout(kvs_context *kvs, const char *keystr, unsigned seconds);
 int kvs_read_lock_bystring_with_timeout(kvs_context *kvs, const char *keystr, unsigned seconds);
