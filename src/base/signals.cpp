@@ -2,30 +2,34 @@
 
 #include "base/keep_errno.h"
 
-#include <sys/time.h>
 #include <sys/wait.h>
 
 volatile sig_atomic_t alarm_flag = 0;
 
 void alarm_handler(int) { alarm_flag = 1; }
 
-static void set_timer(const itimerval &timer) { setitimer(ITIMER_REAL, &timer, nullptr); }
+static itimerval set_timer(const itimerval &timer) {
+    itimerval before;
+    setitimer(ITIMER_REAL, &timer, &before);
+    return before;
+}
 
-time_limit::time_limit(unsigned seconds) : before(CatchSignal(SIGALRM, alarm_handler)) {
+time_limit::time_limit(unsigned seconds) : handler(CatchSignal(SIGALRM, alarm_handler)) {
     sigset_t alarm;
     sigemptyset(&alarm);
     sigaddset(&alarm, SIGALRM);
     sigprocmask(SIG_UNBLOCK, &alarm, &mask); // whoever started us may have blocked it
     alarm_flag = 0;
     // Again and again: an alarm just before the wait begins would be lost.
-    set_timer({{0, 100000}, {time_t(seconds), 0}});
+    timer = set_timer({{0, 100000}, {time_t(seconds), 0}});
 }
 
 time_limit::~time_limit() {
     const keep_errno keep;
     set_timer({});
     sigprocmask(SIG_SETMASK, &mask, nullptr);
-    CatchSignal(SIGALRM, before);
+    CatchSignal(SIGALRM, handler);
+    set_timer(timer);
 }
 
 signal_handler CatchSignal(int signum, signal_handler handler) {

@@ -1,6 +1,7 @@
 #pragma once
 // Signal handlers of the suite.
 #include <csignal>
+#include <sys/time.h>
 
 using signal_handler = void (*)(int);
 
@@ -24,6 +25,7 @@ class time_limit {
     ~time_limit(); // errno survives
 
   private:
-    signal_handler before;
-    sigset_t mask; // the one before, too
+    signal_handler handler; // what was there before
+    sigset_t mask;
+    itimerval timer;
 };

@@ -41,6 +41,13 @@ TEST(SystemTest, ATimeLimitHoldsWhateverWasBlocked) {
     });
 }
 
+// "alarm 60; exec" is how scripts limit the time of a command.
+TEST(SystemTest, ATimeLimitLeavesTheAlarmOfTheCaller) {
+    alarm(100);
+    { const time_limit limit(1); }
+    EXPECT_NE(0u, alarm(0));
+}
+
 TEST(SystemTest, ProcessesThatExist) {
     EXPECT_TRUE(process_exists_by_pid(getpid()));
     EXPECT_TRUE(process_exists_by_pid(1));
