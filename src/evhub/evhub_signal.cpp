@@ -30,11 +30,9 @@ struct signal_slot {
 } // namespace
 
 static signal_slot *slots; // by number; never freed: a signal may come until the end
-static counter all_received;
 
 static void evhub_signal_catcher(int signum) {
     slots[signum].received.count++;
-    all_received.count++;
     sys_select_signal(0);
 }
 
@@ -50,10 +48,9 @@ static void evhub_signal_catcher_info(int signum, siginfo_t *info, void *machine
     }
 }
 
-// All signals up to a number are dealt with. Only then is there room in a full ring.
+// All signals up to a number are taken. Only then is there room in a full ring.
 static void forget_pending(int signum, signal_slot &slot, uint32_t end) {
-    if (int32_t(end - slot.received.seen) > 0)
-        slot.received.seen = end;
+    slot.received.seen = end;
     if (slot.blocked.pending()) {
         slot.blocked.seen = slot.blocked.count.load();
         BlockSignals(false, signum);
@@ -115,8 +112,8 @@ evhub_signal *evhub_common_add_signal(evhub_context *ev, HMEM_CTX *ctx, int sign
 }
 
 // Calls every event of one signal. Any handler may free any event.
-static void deliver(evhub_context *ev, int signum, signal_slot &slot, uint32_t count) {
-    const uint32_t first = slot.received.seen;
+static void deliver(evhub_context *ev, int signum, const signal_slot &slot, uint32_t count,
+                    std::vector<siginfo_t> &records) {
     const std::vector<evhub_signal *> events = slot.events;
     const auto lives = [&](evhub_signal *event) {
         return std::ranges::count(slot.events, event) != 0;
@@ -125,34 +122,32 @@ static void deliver(evhub_context *ev, int signum, signal_slot &slot, uint32_t c
         if (!lives(event))
             continue;
         const auto handler = event->handler;
-        if (event->sa_flags & SA_SIGINFO && slot.ring) {
-            for (uint32_t i = 0; i < count && lives(event); i++) {
-                siginfo_t info = slot.ring[(first + i) % ring_size];
-                (*handler)(ev, event, signum, 1, &info);
-            }
+        if (event->sa_flags & SA_SIGINFO && !records.empty()) {
+            for (siginfo_t &info : records)
+                if (lives(event))
+                    (*handler)(ev, event, signum, 1, &info);
         } else {
             (*handler)(ev, event, signum, int(count), nullptr);
         }
         if (lives(event) && event->sa_flags & SA_RESETHAND)
             hmem_free(event);
     }
-    for (uint32_t i = 0; slot.ring && i < count; i++)
-        slot.ring[(first + i) % ring_size] = {};
 }
 
 bool evhub_common_check_signal(evhub_context *ev) {
     evhub_make_signal_pipe(); // before looking: what comes later must be able to end the wait
-    if (!slots || all_received.pending() == 0)
-        return false;
-    const uint32_t all = all_received.count;
-    for (int signum = 1; signum < signal_limit; signum++) {
+    bool delivered = false;
+    for (int signum = 1; slots && signum < signal_limit; signum++) {
         signal_slot &slot = slots[signum];
-        if (const uint32_t count = slot.received.pending()) {
-            const uint32_t end = slot.received.seen + count;
-            deliver(ev, signum, slot, count);
-            forget_pending(signum, slot, end);
-        }
+        const uint32_t first = slot.received.seen, count = slot.received.pending();
+        if (count == 0)
+            continue;
+        std::vector<siginfo_t> records;
+        for (uint32_t i = 0; slot.ring && i < count; i++)
+            records.push_back(slot.ring[(first + i) % ring_size]);
+        forget_pending(signum, slot, first + count); // first: a handler may run the loop
+        deliver(ev, signum, slot, count, records);
+        delivered = true;
     }
-    all_received.seen = all;
-    return true;
+    return delivered;
 }

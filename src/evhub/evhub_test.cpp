@@ -234,6 +234,25 @@ TEST(signals, handlers_may_free_each_other) {
     EXPECT_TRUE(ev->signals.empty());
 }
 
+TEST(signals, a_handler_may_run_the_loop) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    evhub_loop_allow_nesting(ev);
+    std::string log;
+    const auto handler = [&](auto...) {
+        log += "signal ";
+        if (log.size() < 20) {
+            EXPECT_EQ(_evhub_loop_once(ev), 0);
+        }
+    };
+    _evhub_add_signal(ev, frame, SIGUSR1, 0, handler, "handler");
+    _evhub_add_timer(
+        ev, frame, timeval_zero(), [&](auto...) { log += "timer "; }, "timer");
+    raise(SIGUSR1);
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(log, "signal timer ");
+}
+
 TEST(contexts, backends_by_name) {
     hmem_frame frame;
     EXPECT_EQ(evhub_context_init_byname(frame, "none"), nullptr);
