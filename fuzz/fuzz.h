@@ -7,9 +7,11 @@
 
 #include "base/data_blob.h"
 #include "base/frame.h"
+#include "base/random.h"
 #include "base/sys_accounts.h"
 #include "config/loadparm.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cstdio>
 #include <cstdlib>
@@ -39,6 +41,11 @@ inline void expect_same(std::string_view a, std::string_view b) {
         fputs("\n", stderr);
     }
     assert(!"the same");
+}
+
+// Both sides of a logon have the same keys whenever the packets are the same.
+inline void leave_nothing_to_chance() {
+    set_random_source([](std::span<uint8_t> out) { std::ranges::fill(out, 0x55); });
 }
 
 // For files and stores; it vanishes with the process.

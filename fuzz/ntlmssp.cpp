@@ -2,7 +2,6 @@
 #include "auth/ntlmssp_ndr.h"
 #include "auth/schannel.h"
 #include "auth/testing.h"
-#include "base/random.h"
 #include "fuzz.h"
 
 static std::shared_ptr<NTLMSSP_STATE> client(bool ntlmv2) {
@@ -42,7 +41,7 @@ template <class Record> static std::string sample(const Record &record) {
 }
 
 std::vector<std::string> seeds() {
-    set_random_source([](std::span<uint8_t> out) { std::ranges::fill(out, 0xaa); });
+    leave_nothing_to_chance();
     std::vector<std::string> all;
     for (uint32_t flags : first_flags)
         for (bool ntlmv2 : {false, true}) {
@@ -78,7 +77,7 @@ template <class Record> static void read_record(std::span<const uint8_t> input) 
 }
 
 void try_input(std::string_view text) {
-    set_random_source([](std::span<uint8_t> out) { std::ranges::fill(out, 0xaa); });
+    leave_nothing_to_chance();
     const auto input = data_blob_string_const(text);
     DATA_BLOB token;
     for (bool ntlmv2 : {false, true}) {

@@ -1,6 +1,5 @@
 // What a server answers on the interfaces for echo, names, machines and ports. The first byte of an
 // input chooses the interface, the rest waits in a socket.
-#include "base/random.h"
 #include "crypto/hash16.h"
 #include "crypto/responses.h"
 #include "ndr/echo.h"
@@ -10,8 +9,6 @@
 #include "rpc/cli_netlogon.h"
 #include "rpc/test_domain.h"
 #include "rpc_recorded.h"
-
-static void no_random(std::span<uint8_t> out) { std::ranges::fill(out, 0x55); }
 
 static void echo_all(rpc_pipe_client *client) {
     const auto ask = [&](auto call) { return rpc_call(client, ndr_table_rpcecho, call); };
@@ -96,7 +93,7 @@ static const struct {
              {ndr_table_rpcecho, echo_all, true}};
 
 static void talk(rpc_pipe_client *client, size_t which) {
-    set_random_source(no_random);
+    leave_nothing_to_chance();
     const auto &chosen = talks[which];
     if (rpc_pipe_bind(client,
                       chosen.schannel

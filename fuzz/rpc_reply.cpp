@@ -1,14 +1,10 @@
 // What a server answers to a client that binds and changes a password over DCE/RPC. The first byte
 // of an input chooses how the client logs on, the rest waits in a socket.
-#include "base/random.h"
 #include "ndr/rpc_hdr.h"
 #include "rpc/cli_samr.h"
 #include "rpc_recorded.h"
 
 static const secret old_password("Password"), new_password("SecREt01");
-
-// Without chance both sides of a logon have the same keys whenever the packets are the same.
-static void no_random(std::span<uint8_t> out) { std::ranges::fill(out, 0x55); }
 
 static NTSTATUS change(rpc_pipe_client *client, uint8_t way) {
     constexpr struct {
@@ -19,7 +15,7 @@ static NTSTATUS change(rpc_pipe_client *client, uint8_t way) {
                 {PIPE_AUTH_TYPE_NTLMSSP, DCERPC_AUTH_LEVEL_PRIVACY},
                 {PIPE_AUTH_TYPE_SPNEGO_NTLMSSP, DCERPC_AUTH_LEVEL_PRIVACY}};
     const auto [type, level] = ways[way % std::size(ways)];
-    set_random_source(no_random);
+    leave_nothing_to_chance();
     const NTSTATUS status = rpc_pipe_bind(
         client, type == PIPE_AUTH_TYPE_NONE
                     ? std::make_unique<cli_pipe_auth_data>()

@@ -2,23 +2,13 @@
 //   w  a client that walks the whole road: negotiation, logon, share, file, transactions, goodbye
 //   t  one transaction of each kind
 //   p  the reader of packets
-#include "base/random.h"
 #include "base/time.h"
-#include "fuzz.h"
+#include "recorded.h"
 #include "smb/connect.h"
 #include "smb/operations.h"
 #include "smb/session.h"
 #include "smb/testing.h"
 #include "smb/trans.h"
-
-#include <cerrno>
-#include <sys/socket.h>
-
-// A server may send its client elsewhere. From here every other one is out of reach.
-extern "C" int connect(int, const sockaddr *, socklen_t) {
-    errno = ENETUNREACH;
-    return -1;
-}
 
 // Both sides draw the same numbers each time, so that signatures and responses of the seeds hold.
 static void known_numbers() {
@@ -145,14 +135,10 @@ void try_input(std::string_view input) {
     if (input.empty())
         return;
     const char reader = input[0];
-    input = input.substr(1, 100000); // what a socket holds
+    input.remove_prefix(1);
     if (reader == 'p')
         return packets(input);
     known_numbers();
-    int ends[2];
-    assert(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0);
-    const unique_fd server(ends[1]);
-    write_all(server.get(), input.data(), input.size());
-    shutdown(server.get(), SHUT_WR);
-    reader == 't' ? transactions(ends[0]) : walk(ends[0]);
+    recorded_server server(input);
+    (reader == 't' ? transactions : walk)(server.client_end.release());
 }

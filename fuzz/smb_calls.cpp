@@ -1,18 +1,10 @@
 // What a server answers to a single operation. The first byte of an input chooses the operation,
 // the second the kind of server; the rest waits in a socket.
-#include "fuzz.h"
+#include "recorded.h"
 #include "smb/fake_client.h"
 #include "smb/operations.h"
 
-#include <cerrno>
-#include <sys/socket.h>
-
-// A server may send its client elsewhere, or let it wait. From here all others are out of reach,
-// and a wait is over at once.
-extern "C" int connect(int, const sockaddr *, socklen_t) {
-    errno = ENETUNREACH;
-    return -1;
-}
+// A server may let its client wait.
 extern "C" int nanosleep(const timespec *, timespec *) { return 0; }
 
 static void operate(cli_state *cli, uint8_t operation, uint8_t kind) {
@@ -125,14 +117,9 @@ std::vector<std::string> seeds() {
 void try_input(std::string_view input) {
     if (input.size() < 2)
         return;
-    int ends[2];
-    assert(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0);
-    const unique_fd server(ends[1]);
-    const std::string_view said = input.substr(2, 100000); // what a socket holds
-    write_all(server.get(), said.data(), said.size());
-    shutdown(server.get(), SHUT_WR);
+    recorded_server server(input.substr(2));
     cli_state *cli = cli_initialise_ex(0);
-    cli->fd.reset(ends[0]);
+    cli->fd = std::move(server.client_end);
     cli->tid = 1;
     cli->timeout = 1000;
     operate(cli, uint8_t(input[0]), uint8_t(input[1]));
