@@ -29,6 +29,19 @@ void data_blob_clear_free(DATA_BLOB &blob) {
     data_blob_free(blob);
 }
 
+void resize_wiped(DATA_BLOB &blob, size_t size) {
+    if (size < blob.size())
+        explicit_bzero(blob.data() + size, blob.size() - size);
+    if (size > blob.capacity()) {
+        DATA_BLOB larger;
+        larger.reserve(std::max(size, 2 * blob.capacity()));
+        larger.assign(blob.begin(), blob.end());
+        data_blob_clear(blob);
+        blob = std::move(larger);
+    }
+    blob.resize(size);
+}
+
 int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b) {
     size_t common = std::min(a.size(), b.size());
     int order = common ? memcmp(a.data(), b.data(), common) : 0;

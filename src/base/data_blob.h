@@ -36,6 +36,8 @@ DATA_BLOB &hmem_append_blob(DATA_BLOB &buffer, std::span<const uint8_t> blob);
 void data_blob_clear(DATA_BLOB &blob); // overwrites with zeros
 void data_blob_free(DATA_BLOB &blob);  // empties
 void data_blob_clear_free(DATA_BLOB &blob);
+// For a blob that grows and may hold passwords: wipes the memory that it gives back.
+void resize_wiped(DATA_BLOB &blob, size_t size);
 
 // Like memcmp; of two that are equal as far as they go, the shorter one comes first.
 int data_blob_cmp(std::span<const uint8_t> a, std::span<const uint8_t> b);

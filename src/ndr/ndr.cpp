@@ -3,7 +3,6 @@
 #include "base/bytes.h"
 #include "base/debug.h"
 #include "base/format.h"
-#include "ndr/wiped.h"
 
 ndr_push::~ndr_push() { data_blob_clear(data); }
 

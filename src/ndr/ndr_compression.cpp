@@ -2,7 +2,6 @@
 
 #include "base/debug.h"
 #include "ndr/lzxpress.h"
-#include "ndr/wiped.h"
 
 #include <zlib.h>
 

@@ -5,7 +5,6 @@
 #include "base/hexdump.h"
 #include "base/hmem_more.h"
 #include "base/nterr.h"
-#include "ndr/wiped.h"
 
 #include <algorithm>
 #include <cstring>

@@ -10,6 +10,8 @@
 #include "smb/exchange.h"
 #include "smb/session.h"
 
+#include <cerrno>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/socket.h>
 

@@ -2,8 +2,8 @@
 // SMB packets, read without trust and written in wire order. A packet begins with 4 bytes of
 // session header; behind its own header of 32 bytes come words, numbers in fixed places, and a byte
 // area.
+#include "base/data_blob.h"
 #include "base/ntstatus.h"
-#include "ndr/wiped.h"
 #include "text/push_pull.h"
 
 enum : uint8_t { // commands; what one file alone sends stands there
