@@ -305,7 +305,7 @@ ssize_t tdgram_bsd::recvfrom_recv(evhub_req *req, int &perrno, HMEM_CTX *ctx, DA
 }
 
 struct tdgram_bsd_sendto_state {
-    ssize_t sent;
+    ssize_t count;
 };
 
 static evhub_task tdgram_bsd_sendto_op(evhub_req *, evhub_context *, tdgram_bsd_sendto_state &state,
@@ -316,9 +316,9 @@ static evhub_task tdgram_bsd_sendto_op(evhub_req *, evhub_context *, tdgram_bsd_
         co_return ENOTCONN;
     for (;;) {
         bool retry;
-        state.sent = sendto(fd, data.data(), data.size(), MSG_NOSIGNAL, to ? &to->plain : nullptr,
-                            to ? to->length : 0);
-        const int err = tsocket_bsd_classify_error(state.sent, errno, retry);
+        state.count = sendto(fd, data.data(), data.size(), MSG_NOSIGNAL, to ? &to->plain : nullptr,
+                             to ? to->length : 0);
+        const int err = tsocket_bsd_classify_error(state.count, errno, retry);
         if (!retry)
             co_return err;
         co_await evhub_ready(fd, EVHUB_FD_WRITE);
@@ -331,9 +331,7 @@ evhub_req *tdgram_bsd::sendto_send(HMEM_CTX *ctx, evhub_context *ev, std::span<c
 }
 
 ssize_t tdgram_bsd::sendto_recv(evhub_req *req, int &perrno) {
-    return tsocket_simple_int_recv(req, perrno) == -1
-               ? -1
-               : evhub_req_data<tdgram_bsd_sendto_state>(req).sent;
+    return tsocket_count_recv<tdgram_bsd_sendto_state>(req, perrno);
 }
 
 static int open_dgram(const tsocket_address *local, const tsocket_address *remote, HMEM_CTX *ctx,

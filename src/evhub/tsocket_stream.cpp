@@ -25,7 +25,7 @@ struct tstream_bsd : tstream_context {
 // ---- whole vectors
 
 struct tstream_bsd_vector_state {
-    ssize_t total;
+    ssize_t count;
 };
 
 using vector_call = ssize_t (*)(int fd, std::span<const iovec> vector);
@@ -45,7 +45,7 @@ static evhub_task tstream_bsd_vector_op(evhub_req *, evhub_context *,
         if (err && !retry)
             co_return err;
         if (!err) {
-            state.total += moved;
+            state.count += moved;
             iov_advance(left, size_t(moved));
         }
         if (left.empty())
@@ -55,9 +55,7 @@ static evhub_task tstream_bsd_vector_op(evhub_req *, evhub_context *,
 }
 
 static ssize_t vector_recv(evhub_req *req, int &perrno) {
-    return tsocket_simple_int_recv(req, perrno) == -1
-               ? -1
-               : evhub_req_data<tstream_bsd_vector_state>(req).total;
+    return tsocket_count_recv<tstream_bsd_vector_state>(req, perrno);
 }
 
 evhub_req *tstream_bsd::readv_send(HMEM_CTX *ctx, evhub_context *ev, std::vector<iovec> vector) {
