@@ -1,6 +1,7 @@
 #pragma once
 // Requests that must not run at the same time on one resource. The next one starts when the one
-// before it is freed, not when it ends.
+// before it is freed, not when it ends. Freeing the queue frees no request: those that wait in it
+// then never start.
 #include "evhub/evhub_req.h"
 
 struct evhub_queue;
