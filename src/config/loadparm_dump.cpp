@@ -48,7 +48,8 @@ void print_parameter(const parm_struct &row, const parm_value &value, std::ostre
     case P_LIST: {
         const char *separator = "";
         for (const std::string &one : std::get<str_list>(value)) {
-            const char *quote = one.find(' ') == one.npos ? "" : "\"";
+            const bool one_word = !one.empty() && one.find_first_of(LIST_SEP) == one.npos;
+            const char *quote = one_word ? "" : "\"";
             out << separator << quote << one << quote;
             separator = ", ";
         }

@@ -234,6 +234,16 @@ TEST_F(Loadparm, DumpOfACopiedServiceReadsBack) {
     EXPECT_EQ(lp_pathname(lp_servicenumber("b")), "/a");
 }
 
+TEST_F(Loadparm, WordsOfADumpedListStayTheSame) {
+    const lp_load_options options{.save_defaults = true, .initialize_globals = true};
+    const str_list users = {"a,b", "c;d", "", "e f", "g"};
+    ASSERT_TRUE(
+        lp_load(file("lan.conf", "admin users = \"a,b\" \"c;d\" \"\" \"e f\" g\n"), options));
+    EXPECT_EQ(lp_admin_users(-1), users);
+    ASSERT_TRUE(lp_load(file("again.conf", dumped()), options));
+    EXPECT_EQ(lp_admin_users(-1), users);
+}
+
 TEST_F(Loadparm, Services) {
     ASSERT_TRUE(load("read only = no\nx:y = global\n"
                      "[a]\npath = /a\ncomment = A\nvfs objects = one two\na:b = mine\n"
