@@ -24,8 +24,6 @@ class requests : public testing::Test {
     evhub_context *ev = v3_evhub_context_init(frame);
 };
 
-struct nothing {};
-
 TEST_F(requests, the_first_end_holds) {
     int calls = 0;
     evhub_req *req = plain();
@@ -166,7 +164,7 @@ TEST_F(requests, an_operation_can_be_freed_after_any_turn) {
     close(fd[1]);
 }
 
-evhub_task turn_op(evhub_req *, evhub_context *, nothing &, evhub_queue *queue) {
+evhub_task turn_op(evhub_req *, evhub_context *, evhub_queue *queue) {
     co_await evhub_turn(queue);
     co_return 0;
 }
@@ -186,9 +184,9 @@ TEST_F(requests, a_turn_that_comes_after_the_end_time) {
     EXPECT_EQ(evhub_req_simple_recv_ntstatus(next), NT_STATUS_OK);
 }
 
-evhub_task at_once_op(evhub_req *, evhub_context *, nothing &, int result) { co_return result; }
+evhub_task at_once_op(evhub_req *, evhub_context *, int result) { co_return result; }
 
-evhub_task outer_op(evhub_req *req, evhub_context *ev, nothing &, int result) {
+evhub_task outer_op(evhub_req *req, evhub_context *ev, int result) {
     evhub_child sub = evhub_run(req, ev, at_once_op, result);
     co_await sub; // has ended, but its callback is still to come
     int err = 0;
@@ -289,7 +287,7 @@ TEST_F(requests, an_exception_leaves_through_the_loop) {
     EXPECT_THROW(_evhub_loop_once(ev), std::bad_alloc);
 }
 
-evhub_task frame_op(evhub_req *, evhub_context *, nothing &) {
+evhub_task frame_op(evhub_req *, evhub_context *) {
     hmem_stackframe();
     co_await evhub_until(timeval_zero());
     co_return 0;

@@ -18,7 +18,8 @@
 // - Each path ends with co_return, of 0, an errno value or an NTSTATUS. errno may be 0: give a
 //   fallback then, or the failure reads as success.
 // - It never frees its own request, calls no synchronous form, and awaits only its own requests.
-// - Results lie in the state record; keep nothing else there but descriptors that outlive it.
+// - Results lie in the state record; keep nothing else there but descriptors that outlive it. An
+//   operation without results has no state.
 // - What lies on hmem_tos() dies at the next co_await; no hmem_frame stays open across one.
 // - After each co_await look again at what others may have changed.
 // - A co_await is a statement of its own or the whole initialiser of one plain variable, and its
@@ -158,15 +159,23 @@ struct evhub_owner {
     evhub_owner(C &&owner, evhub_place here = evhub_place::current()) : ctx(owner), place(here) {}
 };
 
-template <class S, class... P, class... A>
+template <class P> // what an operation may take: it outlives its caller
+concept evhub_copy = !std::is_reference_v<P> && !std::is_same_v<P, std::string_view> &&
+                     !std::is_same_v<P, const char *>;
+
+template <class S, evhub_copy... P, class... A>
 evhub_req *evhub_run(evhub_owner owner, evhub_context *ev,
                      evhub_task (*operation)(evhub_req *, evhub_context *, S &, P...),
                      A &&...args) {
-    static_assert(((!std::is_reference_v<P> && !std::is_same_v<P, std::string_view> &&
-                    !std::is_same_v<P, const char *>)&&...),
-                  "an operation outlives its caller: it takes copies");
     S *state;
     evhub_req *req = _evhub_req_create(owner.ctx, state, owner.place);
     evhub_req_start(req, ev, operation(req, ev, *state, std::forward<A>(args)...));
+    return req;
+}
+template <evhub_copy... P, class... A> // without a state, where the end tells all
+evhub_req *evhub_run(evhub_owner owner, evhub_context *ev,
+                     evhub_task (*operation)(evhub_req *, evhub_context *, P...), A &&...args) {
+    evhub_req *req = evhub_req_make(owner.ctx, owner.place);
+    evhub_req_start(req, ev, operation(req, ev, std::forward<A>(args)...));
     return req;
 }

@@ -180,11 +180,8 @@ ssize_t tstream_writev_recv(evhub_req *req, int &perrno) {
 
 // ---- disconnecting, which never waits
 
-struct disconnect_state {};
-
 template <class Socket>
-static evhub_task disconnect_op(evhub_req *, evhub_context *, disconnect_state &, Socket *socket,
-                                bool busy) {
+static evhub_task disconnect_op(evhub_req *, evhub_context *, Socket *socket, bool busy) {
     co_return busy ? EBUSY : socket->disconnect();
 }
 

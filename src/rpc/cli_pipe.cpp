@@ -294,15 +294,10 @@ static evhub_req *rpc_api_pipe_send(HMEM_CTX *ctx, evhub_context *ev, rpc_pipe_c
 }
 
 static NTSTATUS rpc_api_pipe_recv(evhub_req *req, rpc_answer &answer) {
-    const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
-    if (status == NT_STATUS_OK)
-        answer = std::move(evhub_req_data<rpc_answer>(req));
-    return status;
+    return evhub_req_take(req, answer);
 }
 
 // ---- bind
-
-struct rpc_bind_state {};
 
 // A bind, or an alter context, which goes on with the same logon.
 static bool write_bind(prs_buffer &ps, uint8_t type, uint32_t call_id,
@@ -376,8 +371,7 @@ static NTSTATUS take_bind_ack(rpc_pipe_client *client, std::span<uint8_t> answer
     return NT_STATUS_OK;
 }
 
-static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_bind_state &,
-                                   rpc_pipe_client *client) {
+static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_pipe_client *client) {
     const std::string peer = rpccli_peer_text(client);
     cli_pipe_auth_data &auth = *client->auth;
     LOG(5, "Bind RPC Pipe: %s auth_type %u, auth_level %u\n", peer.c_str(), auth.auth_type,
@@ -444,8 +438,6 @@ NTSTATUS rpc_pipe_bind(rpc_pipe_client *client, std::unique_ptr<cli_pipe_auth_da
 
 // ---- calls
 
-struct rpc_call_state {};
-
 // The next fragment of a request: as much of `left`, the arguments not yet sent, as fits. It is
 // taken off.
 static NTSTATUS write_request(prs_buffer &ps, rpc_pipe_client *client, uint32_t call_id,
@@ -493,9 +485,8 @@ static void log_call(const ndr_interface_call *operation, int halves, const void
             [&](ndr_print &ndr) { operation->print(ndr, operation->name, halves, call); });
 }
 
-static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_call_state &,
-                                    rpc_pipe_client *client, const ndr_interface_table *table,
-                                    uint16_t opnum, void *call) {
+static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_pipe_client *client,
+                                    const ndr_interface_table *table, uint16_t opnum, void *call) {
     constexpr size_t smallest_fragment = RPC_HEADER_LEN + 8 + 56; // headers, the largest verifier
     if (table->syntax_id != client->abstract_syntax || opnum >= table->num_calls ||
         !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment ||

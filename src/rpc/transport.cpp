@@ -27,13 +27,11 @@ NTSTATUS rpc_own_failure(NTSTATUS status) {
 
 // ---- exact amounts
 
-struct rpc_exact_state {};
-
 // What a transport says it has moved, of what it was asked for.
 static bool plausible(size_t moved, size_t asked) { return moved > 0 && moved <= asked; }
 
-static evhub_task rpc_write_op(evhub_req *req, evhub_context *ev, rpc_exact_state &,
-                               rpc_cli_transport *transport, std::span<const uint8_t> data) {
+static evhub_task rpc_write_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
+                               std::span<const uint8_t> data) {
     while (!data.empty()) {
         evhub_child write = transport->write_send(req, ev, data);
         co_await write;
@@ -56,8 +54,8 @@ evhub_req *rpc_write_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *t
 
 NTSTATUS rpc_write_recv(evhub_req *req) { return evhub_req_simple_recv_ntstatus(req); }
 
-static evhub_task rpc_read_op(evhub_req *req, evhub_context *ev, rpc_exact_state &,
-                              rpc_cli_transport *transport, std::span<uint8_t> buffer) {
+static evhub_task rpc_read_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
+                              std::span<uint8_t> buffer) {
     while (!buffer.empty()) {
         evhub_child read = transport->read_send(req, ev, buffer);
         co_await read;

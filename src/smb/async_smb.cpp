@@ -267,10 +267,8 @@ evhub_req *cli_smb_refuse(HMEM_CTX *ctx, evhub_context *ev, NTSTATUS status) {
 
 // ---- echo
 
-struct cli_echo_state {};
-
-static evhub_task cli_echo_op(evhub_req *req, evhub_context *ev, cli_echo_state &, cli_state *cli,
-                              uint16_t count, DATA_BLOB data) {
+static evhub_task cli_echo_op(evhub_req *req, evhub_context *ev, cli_state *cli, uint16_t count,
+                              DATA_BLOB data) {
     if (!cli->fd)
         co_return NT_STATUS_CONNECTION_INVALID;
     cli_exchange exchange(cli, req, ev);

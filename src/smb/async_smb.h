@@ -65,3 +65,7 @@ NTSTATUS cli_sync_with(cli_state *cli, const SEND &send, const RECV &recv, const
     return cli_sync(
         cli, [&](HMEM_CTX *ctx, evhub_context *ev) { return send(ctx, ev, cli, args...); }, recv);
 }
+// For receive functions that fill something: cli_into(cli_getatr_recv, found).
+template <class RECV, class... OUT> auto cli_into(const RECV &recv, OUT &...out) {
+    return [&](evhub_req *req) { return recv(req, out...); };
+}

@@ -151,7 +151,6 @@ evhub_req *cli_notify_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uin
     constexpr uint16_t NOTIFY_CHANGE = 4;
     return evhub_run(ctx, ev, cli_notify_op, cli,
                      trans_request{.command = SMBnttrans,
-                                   .fid = 0xFFFF,
                                    .function = NOTIFY_CHANGE,
                                    .setup = {uint16_t(completion_filter),
                                              uint16_t(completion_filter >> 16), fnum, recursive},
@@ -159,10 +158,7 @@ evhub_req *cli_notify_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uin
 }
 
 NTSTATUS cli_notify_recv(evhub_req *req, std::vector<notify_change> &changes) {
-    const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
-    if (status == NT_STATUS_OK)
-        changes = std::move(evhub_req_data<std::vector<notify_change>>(req));
-    return status;
+    return evhub_req_take(req, changes);
 }
 
 // ---- end of file, deletion

@@ -31,11 +31,8 @@ evhub_req *cli_message_text_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cl
     return cli_smb_send(ctx, ev, cli, std::move(request));
 }
 
-struct cli_message_state {};
-
-static evhub_task cli_message_op(evhub_req *req, evhub_context *ev, cli_message_state &,
-                                 cli_state *cli, std::string host, std::string sender,
-                                 std::string message) {
+static evhub_task cli_message_op(evhub_req *req, evhub_context *ev, cli_state *cli,
+                                 std::string host, std::string sender, std::string message) {
     evhub_child block = cli_smb_send(req, ev, cli, start_block(sender, host));
     co_await block;
     smb_view reply;

@@ -126,8 +126,7 @@ NTSTATUS cli_ctemp_recv(evhub_req *req, uint16_t &fnum, std::string &name) {
 
 NTSTATUS cli_ctemp(cli_state *cli, const std::string &directory, uint16_t &fnum,
                    std::string &name) {
-    const auto receive = [&](evhub_req *req) { return cli_ctemp_recv(req, fnum, name); };
-    return cli_sync_with(cli, cli_ctemp_send, receive, directory);
+    return cli_sync_with(cli, cli_ctemp_send, cli_into(cli_ctemp_recv, fnum, name), directory);
 }
 
 // ---- attributes
@@ -170,20 +169,15 @@ evhub_req *cli_getattrE_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, u
 }
 
 NTSTATUS cli_getatr_recv(evhub_req *req, dos_attributes &found) {
-    const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
-    if (status == NT_STATUS_OK)
-        found = evhub_req_data<dos_attributes>(req);
-    return status;
+    return evhub_req_take(req, found);
 }
 
 NTSTATUS cli_getatr(cli_state *cli, const std::string &path, dos_attributes &found) {
-    const auto receive = [&](evhub_req *req) { return cli_getatr_recv(req, found); };
-    return cli_sync_with(cli, cli_getatr_send, receive, path);
+    return cli_sync_with(cli, cli_getatr_send, cli_into(cli_getatr_recv, found), path);
 }
 
 NTSTATUS cli_getattrE(cli_state *cli, uint16_t fnum, dos_attributes &found) {
-    const auto receive = [&](evhub_req *req) { return cli_getattrE_recv(req, found); };
-    return cli_sync_with(cli, cli_getattrE_send, receive, fnum);
+    return cli_sync_with(cli, cli_getattrE_send, cli_into(cli_getattrE_recv, found), fnum);
 }
 
 evhub_req *cli_setatr_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli,
@@ -234,6 +228,5 @@ NTSTATUS cli_dskattr_recv(evhub_req *req, disk_attributes &found) {
 }
 
 NTSTATUS cli_dskattr(cli_state *cli, disk_attributes &found) {
-    return cli_sync_with(cli, cli_dskattr_send,
-                         [&](evhub_req *req) { return cli_dskattr_recv(req, found); });
+    return cli_sync_with(cli, cli_dskattr_send, cli_into(cli_dskattr_recv, found));
 }

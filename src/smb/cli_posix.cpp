@@ -91,8 +91,8 @@ NTSTATUS cli_posix_mkdir_recv(evhub_req *req) {
 
 NTSTATUS cli_posix_open(cli_state *cli, const std::string &name, int flags, mode_t mode,
                         uint16_t &fnum) {
-    const auto receive = [&](evhub_req *req) { return cli_posix_open_recv(req, fnum); };
-    return cli_sync_with(cli, cli_posix_open_send, receive, name, flags, mode);
+    return cli_sync_with(cli, cli_posix_open_send, cli_into(cli_posix_open_recv, fnum), name, flags,
+                         mode);
 }
 NTSTATUS cli_posix_mkdir(cli_state *cli, const std::string &name, mode_t mode) {
     return cli_sync_with(cli, cli_posix_mkdir_send, cli_posix_mkdir_recv, name, mode);
@@ -205,10 +205,8 @@ NTSTATUS cli_posix_readlink(cli_state *cli, const std::string &name, std::string
         cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return NT_STATUS_INVALID_PARAMETER;
     }
-    const auto receive = [&](evhub_req *req) {
-        return cli_posix_readlink_recv(req, cli, target, size);
-    };
-    return cli_sync_with(cli, cli_posix_readlink_send, receive, name, size);
+    return cli_sync_with(cli, cli_posix_readlink_send,
+                         cli_into(cli_posix_readlink_recv, cli, target, size), name, size);
 }
 
 // ---- questions
@@ -245,8 +243,7 @@ NTSTATUS cli_posix_stat_recv(evhub_req *req, stat_ex &status) {
 }
 
 NTSTATUS cli_posix_stat(cli_state *cli, const std::string &name, stat_ex &status) {
-    const auto receive = [&](evhub_req *req) { return cli_posix_stat_recv(req, status); };
-    return cli_sync_with(cli, cli_posix_stat_send, receive, name);
+    return cli_sync_with(cli, cli_posix_stat_send, cli_into(cli_posix_stat_recv, status), name);
 }
 
 evhub_req *cli_posix_getfacl_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli,
@@ -263,6 +260,5 @@ NTSTATUS cli_posix_getfacl_recv(evhub_req *req, DATA_BLOB &acl) {
 }
 
 NTSTATUS cli_posix_getfacl(cli_state *cli, const std::string &name, DATA_BLOB &acl) {
-    const auto receive = [&](evhub_req *req) { return cli_posix_getfacl_recv(req, acl); };
-    return cli_sync_with(cli, cli_posix_getfacl_send, receive, name);
+    return cli_sync_with(cli, cli_posix_getfacl_send, cli_into(cli_posix_getfacl_recv, acl), name);
 }

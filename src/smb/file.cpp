@@ -28,8 +28,7 @@ NTSTATUS cli_ntcreate_recv(evhub_req *req, uint16_t &fnum) {
 }
 
 NTSTATUS cli_ntcreate(cli_state *cli, const ntcreate_args &args, uint16_t &fnum) {
-    return cli_sync_with(
-        cli, cli_ntcreate_send, [&](evhub_req *req) { return cli_ntcreate_recv(req, fnum); }, args);
+    return cli_sync_with(cli, cli_ntcreate_send, cli_into(cli_ntcreate_recv, fnum), args);
 }
 
 // ---- open

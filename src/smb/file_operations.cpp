@@ -53,9 +53,8 @@ static void take(const arguments &args, size_t &next, SMB_NTQUOTA_STRUCT &quota)
 static NTSTATUS notify(cli_state *cli, uint16_t fnum, uint32_t buffer_size,
                        uint32_t completion_filter, bool recursive,
                        std::vector<notify_change> &changes) {
-    const auto receive = [&](evhub_req *req) { return cli_notify_recv(req, changes); };
-    return cli_sync_with(cli, cli_notify_send, receive, fnum, buffer_size, completion_filter,
-                         recursive);
+    return cli_sync_with(cli, cli_notify_send, cli_into(cli_notify_recv, changes), fnum,
+                         buffer_size, completion_filter, recursive);
 }
 
 static bool query_secdesc(cli_state *cli, uint16_t fnum, DATA_BLOB &data) {

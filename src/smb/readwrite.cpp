@@ -136,14 +136,10 @@ NTSTATUS cli_write_andx_recv(evhub_req *req, uint32_t &written, size_t member) {
 
 // ---- reading a range
 
-struct cli_readall_state {
-    DATA_BLOB data;
-};
-
-static evhub_task cli_readall_op(evhub_req *req, evhub_context *ev, cli_readall_state &state,
+static evhub_task cli_readall_op(evhub_req *req, evhub_context *ev, DATA_BLOB &whole,
                                  cli_state *cli, uint16_t fnum, uint64_t start, uint32_t size) {
-    while (state.data.size() < size) {
-        const uint32_t have = uint32_t(state.data.size());
+    while (whole.size() < size) {
+        const uint32_t have = uint32_t(whole.size());
         evhub_child read = cli_read_andx_send(req, ev, cli, fnum, start + have, size - have);
         co_await read;
         std::span<const uint8_t> data;
@@ -152,7 +148,7 @@ static evhub_task cli_readall_op(evhub_req *req, evhub_context *ev, cli_readall_
             co_return status;
         if (data.empty()) // the end of the file
             break;
-        data_blob_append(state.data, data);
+        data_blob_append(whole, data);
     }
     co_return NT_STATUS_OK;
 }
@@ -162,13 +158,9 @@ static size_t requests_in(size_t window, uint32_t chunk, const cli_state *cli) {
     return std::max<size_t>(std::min<size_t>(window / chunk, cli->max_mpx), 1);
 }
 
-struct cli_pull_state {
-    uint64_t pushed = 0;
-};
-
-static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, cli_pull_state &state,
-                              cli_state *cli, uint16_t fnum, uint64_t start, uint64_t size,
-                              size_t window, cli_sink sink) {
+static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, uint64_t &pushed, cli_state *cli,
+                              uint16_t fnum, uint64_t start, uint64_t size, size_t window,
+                              cli_sink sink) {
     const uint32_t chunk = cli_read_andx_max_size(cli);
     const size_t slots = requests_in(window, chunk, cli);
     std::deque<evhub_child> reads;
@@ -188,13 +180,13 @@ static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, cli_pull_state 
         NTSTATUS status = evhub_req_simple_recv_ntstatus(first);
         if (status != NT_STATUS_OK)
             co_return status;
-        const DATA_BLOB &data = evhub_req_data<cli_readall_state>(first).data;
+        const DATA_BLOB &data = evhub_req_data<DATA_BLOB>(first);
         DEBUG(10, "cli_pull_read_done: Pushing %d bytes, %d already pushed\n", int(data.size()),
-              int(state.pushed));
+              int(pushed));
         status = sink(data);
         if (status != NT_STATUS_OK)
             co_return status;
-        state.pushed += data.size();
+        pushed += data.size();
         if (data.size() < chunk) // the end of the file
             size = requested;
         reads.pop_front();
@@ -206,18 +198,12 @@ evhub_req *cli_pull_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint1
     return evhub_run(ctx, ev, cli_pull_op, cli, fnum, start, size, window, std::move(sink));
 }
 
-NTSTATUS cli_pull_recv(evhub_req *req, uint64_t &received) {
-    const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
-    if (status == NT_STATUS_OK)
-        received = evhub_req_data<cli_pull_state>(req).pushed;
-    return status;
-}
+NTSTATUS cli_pull_recv(evhub_req *req, uint64_t &received) { return evhub_req_take(req, received); }
 
 NTSTATUS cli_pull(cli_state *cli, uint16_t fnum, uint64_t start, uint64_t size, size_t window,
                   const cli_sink &sink, uint64_t &received) {
-    return cli_sync_with(
-        cli, cli_pull_send, [&](evhub_req *req) { return cli_pull_recv(req, received); }, fnum,
-        start, size, window, sink);
+    return cli_sync_with(cli, cli_pull_send, cli_into(cli_pull_recv, received), fnum, start, size,
+                         window, sink);
 }
 
 ssize_t cli_read(cli_state *cli, uint16_t fnum, std::span<uint8_t> buffer, uint64_t offset) {
@@ -234,11 +220,8 @@ ssize_t cli_read(cli_state *cli, uint16_t fnum, std::span<uint8_t> buffer, uint6
 
 // ---- writing a range
 
-struct cli_writeall_state {};
-
-static evhub_task cli_writeall_op(evhub_req *req, evhub_context *ev, cli_writeall_state &,
-                                  cli_state *cli, uint16_t fnum, uint16_t mode, uint64_t offset,
-                                  DATA_BLOB data) {
+static evhub_task cli_writeall_op(evhub_req *req, evhub_context *ev, cli_state *cli, uint16_t fnum,
+                                  uint16_t mode, uint64_t offset, DATA_BLOB data) {
     for (size_t done = 0; done < data.size();) {
         const std::span<const uint8_t> rest = std::span(data).subspan(done);
         evhub_child write = cli_write_andx_send(req, ev, cli, fnum, mode, rest, offset + done);
@@ -254,11 +237,8 @@ static evhub_task cli_writeall_op(evhub_req *req, evhub_context *ev, cli_writeal
     co_return NT_STATUS_OK;
 }
 
-struct cli_push_state {};
-
-static evhub_task cli_push_op(evhub_req *req, evhub_context *ev, cli_push_state &, cli_state *cli,
-                              uint16_t fnum, uint16_t mode, uint64_t start, size_t window,
-                              cli_source source) {
+static evhub_task cli_push_op(evhub_req *req, evhub_context *ev, cli_state *cli, uint16_t fnum,
+                              uint16_t mode, uint64_t start, size_t window, cli_source source) {
     constexpr size_t largest_window = 16 << 20; // the server's numbers would allow a terabyte
     const uint32_t chunk = cli_write_andx_max_size(cli, mode);
     if (window == 0)
