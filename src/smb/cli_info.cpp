@@ -1,8 +1,6 @@
 #include "smb/cli_info.h"
 
 #include "base/dos_date.h"
-#include "base/smberr.h"
-#include "base/util_misc.h"
 #include "smb/trans2.h"
 
 enum : uint16_t { // levels of information
@@ -28,22 +26,12 @@ static trans2_call query(const cli_state *cli, uint16_t level, uint16_t fnum) {
             .max_data = cli->max_buffer_size};
 }
 
-// Some servers are busy now and then, and say so by a general error.
-static bool call_patiently(cli_state *cli, const trans2_call &call, trans_reply &reply) {
-    for (int sends = 1;; sends++) {
-        if (cli_trans2(cli, call, reply))
-            return true;
-        if (sends == 9 || !cli->fd || cli->last_error != NT_STATUS_DOS(ERRSRV, 1))
-            return false;
-        smb_msleep(100);
-    }
-}
-
 // ---- times, size, attributes
 
 bool cli_qpathinfo(cli_state *cli, const std::string &path, path_info &info) {
     trans_reply reply;
-    if (!call_patiently(cli, query(cli, INFO_STANDARD, path), reply) || reply.data.size() < 22)
+    if (!cli_trans2_patiently(cli, query(cli, INFO_STANDARD, path), reply) ||
+        reply.data.size() < 22)
         return false;
     const le_view data{reply.data};
     const auto time = [&](size_t at) -> timespec {
@@ -84,9 +72,8 @@ bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
     if (cli->win95_server)
         return false;
     trans_reply reply;
-    const auto receive = [&](evhub_req *req) { return cli_trans2_recv(req, reply); };
-    return cli_sync_with(cli, cli_trans2_send, receive, query(cli, QUERY_FILE_ALL_INFO, fnum)) ==
-               NT_STATUS_OK &&
+    return cli_sync_with(cli, cli_trans2_send, cli_into(cli_trans2_recv, reply),
+                         query(cli, QUERY_FILE_ALL_INFO, fnum)) == NT_STATUS_OK &&
            read_all_info(reply.data, info);
 }
 
@@ -117,7 +104,7 @@ bool cli_setpathinfo(cli_state *cli, const std::string &path, time_t created, ti
     }
     call.data.u32(attributes).u32(0);
     trans_reply ignored;
-    return call_patiently(cli, call, ignored);
+    return cli_trans2_patiently(cli, call, ignored);
 }
 
 // ---- names
@@ -139,7 +126,8 @@ NTSTATUS cli_qpathinfo_alt_name(cli_state *cli, const std::string &path, std::st
     if (!call.params.ok())
         return NT_STATUS_NO_MEMORY;
     trans_reply reply;
-    return call_patiently(cli, call, reply) ? read_name(reply.data, name) : NT_STATUS_UNSUCCESSFUL;
+    return cli_trans2_patiently(cli, call, reply) ? read_name(reply.data, name)
+                                                  : NT_STATUS_UNSUCCESSFUL;
 }
 
 bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name) {

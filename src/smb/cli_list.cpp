@@ -3,16 +3,14 @@
 #include "base/debug.h"
 #include "base/dos_date.h"
 #include "base/smberr.h"
-#include "base/util_misc.h"
 #include "smb/trans2.h"
 
 #include <deque>
 
 constexpr uint64_t MOST = 256 << 20; // bytes of replies for one listing
-constexpr NTSTATUS NO_MORE_FILES = NT_STATUS_DOS(ERRDOS, 18), BUSY = NT_STATUS_DOS(ERRSRV, 1);
 
-static bool told(const cli_state *cli, NTSTATUS status) {
-    return cli->fd && cli->last_error == status;
+static bool no_more_files(const cli_state *cli) {
+    return cli->fd && cli->last_error == NT_STATUS_DOS(ERRDOS, 18);
 }
 
 // ---- one entry
@@ -99,7 +97,7 @@ class search {
     std::deque<cli_file_info> found; // may be many: growing copies none
 
   private:
-    enum class round { again, next, end, failed };
+    enum class round { next, end, failed };
 
     cli_state *const cli;
     const uint16_t search_attributes;
@@ -160,13 +158,11 @@ bool search::take(std::span<const uint8_t> data, size_t count) {
 
 search::round search::ask() {
     trans_reply reply;
-    if (!cli_trans2(cli, request(), reply)) {
-        if (told(cli, BUSY)) {
-            smb_msleep(100);
-            return round::again;
-        }
+    if (!cli_trans2_patiently(cli, request(), reply, 200)) {
+        if (cli_is_busy(cli))
+            DEBUG(0, "Error: Looping in FIND_NEXT??\n");
         const bool over = !first && !cli_is_error(cli);
-        if (!told(cli, NO_MORE_FILES))
+        if (!no_more_files(cli))
             return over ? round::end : round::failed;
         cli_reset_error(cli);
         return first ? round::failed : round::end;
@@ -196,15 +192,11 @@ search::round search::ask() {
 }
 
 bool search::run() {
-    for (int rounds = 1; rounds <= 200; rounds++) {
-        const round done = ask();
-        if (done == round::next)
-            rounds = 0;
-        else if (done != round::again)
-            return done == round::end;
-    }
-    DEBUG(0, "Error: Looping in FIND_NEXT??\n");
-    return false;
+    round done;
+    do
+        done = ask();
+    while (done == round::next);
+    return done == round::end;
 }
 
 int cli_list_new(cli_state *cli, const std::string &mask, uint16_t attributes,
@@ -254,7 +246,7 @@ int cli_list_old(cli_state *cli, const std::string &mask, uint16_t attributes,
         const bool answered = cli_send_smb(cli, old_search(cli, SMBsearch, at_once, attributes,
                                                            key.empty() ? mask : "", key)) &&
                               cli_receive_smb(cli);
-        if (answered && told(cli, NO_MORE_FILES)) {
+        if (answered && no_more_files(cli)) {
             cli_reset_error(cli);
             more = false;
         }

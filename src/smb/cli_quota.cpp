@@ -4,6 +4,7 @@
 #include "ndr/ndr_sid.h"
 #include "security/util_sid.h"
 #include "smb/file.h"
+#include "smb/fsinfo.h"
 #include "smb/trans2.h"
 #include "text/display.h"
 
@@ -24,15 +25,11 @@ NTSTATUS cli_get_quota_handle(cli_state *cli, uint16_t &fnum) {
 constexpr uint16_t FS_QUOTA_INFORMATION = 0x3EE;
 
 bool cli_get_fs_quota_info(cli_state *cli, uint16_t, std::optional<SMB_NTQUOTA_STRUCT> &quota) {
-    const smb_writer params = smb_writer().u16(FS_QUOTA_INFORMATION);
-    trans_reply reply;
+    DATA_BLOB octets;
     quota.reset();
-    if (!cli_call_trans(
-            cli,
-            {.command = SMBtrans2, .setup = {TRANS2_QFSINFO}, .params = params, .max_data = 560},
-            reply))
+    if (!cli_get_fs_info(cli, FS_QUOTA_INFORMATION, octets))
         return false;
-    const le_view data{reply.data};
+    const le_view data{octets};
     if (data.size() >= 48)
         quota = {.qtype = QUOTA_TYPE_FS,
                  .soft_limit = data.u64(24),
@@ -42,14 +39,13 @@ bool cli_get_fs_quota_info(cli_state *cli, uint16_t, std::optional<SMB_NTQUOTA_S
 }
 
 bool cli_set_fs_quota_info(cli_state *cli, uint16_t fnum, const SMB_NTQUOTA_STRUCT &quota) {
-    smb_writer params, data;
-    params.u16(fnum).u16(FS_QUOTA_INFORMATION);
-    data.zeros(24).u64(quota.soft_limit).u64(quota.hard_limit);
-    data.u16(uint16_t(quota.quota_flags)).zeros(6);
+    trans2_call call{.setup = TRANS2_SETFSINFO,
+                     .params = file_params(fnum, FS_QUOTA_INFORMATION),
+                     .max_params = 0};
+    call.data.zeros(24).u64(quota.soft_limit).u64(quota.hard_limit);
+    call.data.u16(uint16_t(quota.quota_flags)).zeros(6);
     trans_reply ignored;
-    return cli_call_trans(
-        cli, {.command = SMBtrans2, .setup = {TRANS2_SETFSINFO}, .params = params, .data = data},
-        ignored);
+    return cli_trans2(cli, call, ignored);
 }
 
 // ---- users

@@ -13,20 +13,22 @@ enum : uint16_t { // levels of information
     FS_FULL_SIZE = 0x03EF,
 };
 
-static trans_request query(std::span<const uint8_t> level) {
-    return {.command = SMBtrans2, .setup = {TRANS2_QFSINFO}, .params = level, .max_data = 560};
+static trans2_call query(uint16_t level) {
+    return {.setup = TRANS2_QFSINFO,
+            .params = smb_writer().u16(level),
+            .max_params = 0,
+            .max_data = 560};
 }
 
 // ---- UNIX extensions
 
 evhub_req *cli_unix_extensions_version_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli) {
-    static constexpr uint8_t level[] = {uint8_t(FS_UNIX_EXTENSIONS), FS_UNIX_EXTENSIONS >> 8};
-    return cli_trans_send(ctx, ev, cli, query(level));
+    return cli_trans2_send(ctx, ev, cli, query(FS_UNIX_EXTENSIONS));
 }
 
 NTSTATUS cli_unix_extensions_version_recv(evhub_req *req, unix_extensions &found) {
     trans_reply reply;
-    const NTSTATUS status = cli_trans_recv(req, reply);
+    const NTSTATUS status = cli_trans2_recv(req, reply);
     if (status != NT_STATUS_OK)
         return status;
     const le_view data{reply.data};
@@ -37,9 +39,8 @@ NTSTATUS cli_unix_extensions_version_recv(evhub_req *req, unix_extensions &found
 }
 
 NTSTATUS cli_unix_extensions_version(cli_state *cli, unix_extensions &found) {
-    const NTSTATUS status =
-        cli_sync_with(cli, cli_unix_extensions_version_send,
-                      [&](evhub_req *req) { return cli_unix_extensions_version_recv(req, found); });
+    const NTSTATUS status = cli_sync_with(cli, cli_unix_extensions_version_send,
+                                          cli_into(cli_unix_extensions_version_recv, found));
     if (status == NT_STATUS_OK)
         cli->posix_capabilities = found.capabilities_low;
     return status;
@@ -47,34 +48,28 @@ NTSTATUS cli_unix_extensions_version(cli_state *cli, unix_extensions &found) {
 
 // ---- calls that block
 
-static bool ask(cli_state *cli, uint16_t level, DATA_BLOB &data) {
-    uint8_t param[2];
-    put_le16(param, level);
+bool cli_get_fs_info(cli_state *cli, uint16_t level, DATA_BLOB &data) {
     trans_reply reply;
-    const bool done = cli_call_trans(cli, query(param), reply);
+    const bool done = cli_trans2(cli, query(level), reply);
     data = std::move(reply.data);
     return done;
 }
 
 bool cli_set_unix_extensions_capabilities(cli_state *cli, const unix_extensions &wanted) {
-    smb_writer params, data;
-    params.u16(0).u16(FS_UNIX_EXTENSIONS);
-    data.u16(wanted.major).u16(wanted.minor);
-    data.u32(wanted.capabilities_low).u32(wanted.capabilities_high);
+    trans2_call call{.setup = TRANS2_SETFSINFO,
+                     .params = smb_writer().u16(0).u16(FS_UNIX_EXTENSIONS),
+                     .max_params = 0,
+                     .max_data = 560};
+    call.data.u16(wanted.major).u16(wanted.minor);
+    call.data.u32(wanted.capabilities_low).u32(wanted.capabilities_high);
     trans_reply ignored;
-    return cli_call_trans(cli,
-                          {.command = SMBtrans2,
-                           .setup = {TRANS2_SETFSINFO},
-                           .params = params,
-                           .data = data,
-                           .max_data = 560},
-                          ignored);
+    return cli_trans2(cli, call, ignored);
 }
 
 bool cli_get_fs_attr_info(cli_state *cli, std::optional<uint32_t> &attributes) {
     DATA_BLOB data;
     attributes.reset();
-    if (!ask(cli, FS_ATTRIBUTES, data))
+    if (!cli_get_fs_info(cli, FS_ATTRIBUTES, data))
         return false;
     if (data.size() >= 12)
         attributes = get_le32(data.data());
@@ -96,7 +91,7 @@ static bool read_label(cli_state *cli, std::span<const uint8_t> data, size_t at,
 bool cli_get_fs_volume_info_old(cli_state *cli, std::optional<fs_volume> &volume) {
     DATA_BLOB data;
     volume.reset();
-    if (!ask(cli, FS_VOLUME_OLD, data))
+    if (!cli_get_fs_info(cli, FS_VOLUME_OLD, data))
         return false;
     if (data.size() < 5)
         return true;
@@ -110,7 +105,7 @@ bool cli_get_fs_volume_info_old(cli_state *cli, std::optional<fs_volume> &volume
 bool cli_get_fs_volume_info(cli_state *cli, std::optional<fs_volume> &volume) {
     DATA_BLOB data;
     volume.reset();
-    if (!ask(cli, FS_VOLUME, data))
+    if (!cli_get_fs_info(cli, FS_VOLUME, data))
         return false;
     if (data.size() < 19)
         return true;
@@ -125,7 +120,7 @@ bool cli_get_fs_volume_info(cli_state *cli, std::optional<fs_volume> &volume) {
 bool cli_get_fs_full_size_info(cli_state *cli, std::optional<fs_full_size> &size) {
     DATA_BLOB data;
     size.reset();
-    if (!ask(cli, FS_FULL_SIZE, data))
+    if (!cli_get_fs_info(cli, FS_FULL_SIZE, data))
         return false;
     const le_view in{data};
     if (in.size() == 32)
@@ -136,7 +131,7 @@ bool cli_get_fs_full_size_info(cli_state *cli, std::optional<fs_full_size> &size
 bool cli_get_posix_fs_info(cli_state *cli, std::optional<posix_fs_info> &info) {
     DATA_BLOB data;
     info.reset();
-    if (!ask(cli, FS_POSIX, data))
+    if (!cli_get_fs_info(cli, FS_POSIX, data))
         return false;
     const le_view in{data};
     if (in.size() == 56)

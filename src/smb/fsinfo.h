@@ -39,3 +39,5 @@ bool cli_get_fs_volume_info_old(cli_state *cli, std::optional<fs_volume> &volume
 bool cli_get_fs_volume_info(cli_state *cli, std::optional<fs_volume> &volume);
 bool cli_get_fs_full_size_info(cli_state *cli, std::optional<fs_full_size> &size);
 bool cli_get_posix_fs_info(cli_state *cli, std::optional<posix_fs_info> &info);
+// The answer at any level, as the server sent it.
+bool cli_get_fs_info(cli_state *cli, uint16_t level, DATA_BLOB &data);

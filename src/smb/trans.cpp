@@ -230,11 +230,7 @@ NTSTATUS trans_collector::add(const smb_view &reply) {
 
 // ---- on an event loop
 
-struct trans_state {
-    trans_reply reply;
-};
-
-static evhub_task trans_op(evhub_req *req, evhub_context *ev, trans_state &state, cli_state *cli,
+static evhub_task trans_op(evhub_req *req, evhub_context *ev, trans_reply &whole, cli_state *cli,
                            trans_request request) {
     const NTSTATUS sound = check_request(request);
     if (sound != NT_STATUS_OK)
@@ -277,7 +273,7 @@ static evhub_task trans_op(evhub_req *req, evhub_context *ev, trans_state &state
         if (added != NT_STATUS_OK)
             co_return result == NT_STATUS_OK ? added : result;
     } while (!reply.complete());
-    state.reply = reply.join();
+    whole = reply.join();
     co_return result;
 }
 
@@ -288,13 +284,12 @@ evhub_req *cli_trans_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, tran
 NTSTATUS cli_trans_recv(evhub_req *req, trans_reply &reply) {
     const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
     if (status == NT_STATUS_OK || status == NT_STATUS_BUFFER_TOO_SMALL)
-        reply = std::move(evhub_req_data<trans_state>(req).reply);
+        reply = std::move(evhub_req_data<trans_reply>(req));
     return status;
 }
 
 NTSTATUS cli_trans(cli_state *cli, const trans_request &request, trans_reply &reply) {
-    return cli_sync_with(
-        cli, cli_trans_send, [&](evhub_req *req) { return cli_trans_recv(req, reply); }, request);
+    return cli_sync_with(cli, cli_trans_send, cli_into(cli_trans_recv, reply), request);
 }
 
 // ---- by calls that block
@@ -365,8 +360,4 @@ bool cli_receive_trans(cli_state *cli, trans_reply &reply) {
     if (sound)
         reply = collector.join();
     return sound;
-}
-
-bool cli_call_trans(cli_state *cli, const trans_request &request, trans_reply &reply) {
-    return cli_send_trans(cli, request) && cli_receive_trans(cli, reply) && !cli_is_error(cli);
 }

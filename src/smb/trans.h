@@ -23,5 +23,3 @@ NTSTATUS cli_trans(cli_state *cli, const trans_request &request, trans_reply &re
 // errors: ask cli_is_error.
 bool cli_send_trans(cli_state *cli, const trans_request &request);
 bool cli_receive_trans(cli_state *cli, trans_reply &reply);
-// Both; false for an error of either side.
-bool cli_call_trans(cli_state *cli, const trans_request &request, trans_reply &reply);

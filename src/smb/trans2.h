@@ -23,3 +23,7 @@ smb_writer file_params(uint16_t fnum, uint16_t level, size_t zeros = 0); // so m
 evhub_req *cli_trans2_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, trans2_call call);
 NTSTATUS cli_trans2_recv(evhub_req *req, trans_reply &reply);
 bool cli_trans2(cli_state *cli, const trans2_call &call, trans_reply &reply); // blocks, the old way
+// Some servers are busy now and then, and say so by a general error: they are asked again.
+bool cli_trans2_patiently(cli_state *cli, const trans2_call &call, trans_reply &reply,
+                          int sends = 9);
+bool cli_is_busy(const cli_state *cli);
