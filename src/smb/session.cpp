@@ -8,6 +8,7 @@
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
+#include "text/util_str.h"
 
 // ---- what the forms of a logon have in common
 
@@ -314,19 +315,18 @@ static NTSTATUS cli_session_setup_spnego(cli_state *cli, const cli_logon &logon)
     const NTSTATUS status = cli_set_username(cli, logon.user);
     if (status != NT_STATUS_OK)
         return status;
-    return cli_session_setup_ntlmssp(cli, logon.user.substr(0, logon.user.find('@')), logon);
+    return cli_session_setup_ntlmssp(cli, logon.user.substr(0, strchr_m(logon.user, '@')), logon);
 }
 
 // ---- which form
 
-static void split_domain(cli_logon &logon) {
-    const std::string separator = lp_nsbridge_separator();
-    for (const std::string &mark : {std::string("\\"), std::string("/"), separator.substr(0, 1)}) {
-        const size_t at = mark.empty() ? std::string::npos : logon.user.find(mark);
-        if (at == std::string::npos)
+void split_domain(std::string &user, std::string &domain) {
+    for (const char separator : "\\/" + lp_nsbridge_separator().substr(0, 1)) {
+        const size_t at = strchr_m(user, separator);
+        if (at == user.npos)
             continue;
-        logon.workgroup = logon.user.substr(0, at);
-        logon.user.erase(0, at + 1);
+        domain = user.substr(0, at);
+        user.erase(0, at + 1);
         return;
     }
 }
@@ -369,7 +369,7 @@ static NTSTATUS log_on(cli_state *cli, const cli_logon &logon) {
 NTSTATUS cli_session_setup(cli_state *cli, const std::string &user, const secret *password,
                            const std::string &workgroup, const secret *nt_response) {
     cli_logon logon{user, workgroup, password, nt_response};
-    split_domain(logon);
+    split_domain(logon.user, logon.workgroup);
     const NTSTATUS status = log_on(cli, logon);
     if (status != NT_STATUS_OK && status != cli_nt_error(cli))
         cli_set_error(cli, status); // our own refusal

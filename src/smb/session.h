@@ -2,6 +2,10 @@
 // Logging on, and attaching to a share. No password (null) is not an empty one.
 #include "smb/async_smb.h"
 
+// Takes the domain off "DOMAIN\user", which may also have "/" or the "nsbridge separator" in it.
+// Without one, both stay as they are.
+void split_domain(std::string &user, std::string &domain);
+
 // The form of the logon is the one that the server asks for. The user may be "DOMAIN\user". With
 // nt_response both are responses that the caller computed for this server's challenge.
 NTSTATUS cli_session_setup(cli_state *cli, const std::string &user, const secret *password,

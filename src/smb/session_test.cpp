@@ -2,6 +2,7 @@
 #include "config/loadparm.h"
 #include "smb/fake_client.h"
 #include "smb/session.h"
+#include "text/charcnv.h"
 #include "text/testing.h"
 
 #include <gtest/gtest.h>
@@ -191,6 +192,21 @@ TEST_F(Session, TheTreeTellsItsKind) {
     EXPECT_EQ(client.log_on("games", "OldPass1", "pub"), NT_STATUS_OK);
     EXPECT_EQ(client.cli->device, "A:");
     EXPECT_TRUE(client.cli->dfs_root && client.cli->win95_server);
+}
+
+TEST_F(Session, ALetterThatEndsInABackslashSeparatesNothing) {
+    set_charsets("CP932", "LOCALE", "CP850");
+    const std::string name = "\x83\x5C"; // one letter
+    for (const std::string domain : {"", "HOME\\"}) {
+        fake_smb server({.users = {{name, {"OldPass1"}}}});
+        {
+            fake_client client(server);
+            EXPECT_EQ(client.log_on(domain + name, "OldPass1"), NT_STATUS_OK);
+            EXPECT_EQ(client.cli->user_name, name);
+        }
+        EXPECT_EQ(server.finish(), "");
+    }
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST_F(Session, ResponsesOfTheCallerAreSentAsTheyAre) {

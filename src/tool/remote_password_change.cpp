@@ -1,5 +1,6 @@
 #include "tool/remote_password_change.h"
 
+#include "base/format.h"
 #include "base/nterr.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
@@ -10,7 +11,6 @@
 #include "smb/connect.h"
 #include "smb/rap_calls.h"
 #include "smb/session.h"
-#include "text/util_str.h"
 
 namespace {
 
@@ -30,16 +30,7 @@ struct connection { // says goodbye at the end, but does not wait long for the a
 struct logon_name {
     std::string domain, user;
 
-    explicit logon_name(const std::string &account) : user(account) {
-        for (const char separator : "\\/" + lp_nsbridge_separator().substr(0, 1)) {
-            const size_t at = strchr_m(account, separator);
-            if (at == account.npos)
-                continue;
-            domain = account.substr(0, at);
-            user = account.substr(at + 1);
-            return;
-        }
-    }
+    explicit logon_name(const std::string &account) : user(account) { split_domain(user, domain); }
 };
 
 // What the connection has to say about a step that failed.
