@@ -55,7 +55,7 @@ inline std::string rap(uint16_t opcode, std::string_view params, std::string_vie
            values + " " + record;
 }
 
-// Parts of records, in hexadecimal: numbers of 2, 4 and 8 bytes, and times.
+// Parts of records, in hexadecimal: numbers of 2, 4 and 8 bytes, texts and times.
 template <class T> std::string le(T value) {
     DATA_BLOB bytes;
     for (size_t i = 0; i < sizeof value; i++)
@@ -65,6 +65,12 @@ template <class T> std::string le(T value) {
 inline std::string le16(uint16_t value) { return le(value); }
 inline std::string le32(uint32_t value) { return le(value); }
 inline std::string le64(uint64_t value) { return le(value); }
+inline std::string wide(std::string_view text) { // in UTF-16
+    std::string out;
+    for (const unsigned char c : text)
+        out += le16(c);
+    return out;
+}
 inline std::string nt_time(uint64_t unix_seconds) {
     return le64((unix_seconds + 11644473600) * 10000000);
 }

@@ -9,21 +9,17 @@ namespace {
 
 constexpr uint32_t CAPABILITIES = 0x8000C05C | CAP_DFS | CAP_UNIX;
 
-std::string wide(std::string_view text) { // UTF-16 with its terminator
-    std::string digits;
-    for (const char c : text)
-        digits += hex(bytes_of(std::string_view(&c, 1))) + "00";
-    return digits + "0000";
-}
-std::string number(size_t value) { return hex(std::array{uint8_t(value), uint8_t(value >> 8)}); }
+std::string terminated(std::string_view text) { return wide(text) + "0000"; }
 
 // The answer to a question for who serves a path.
 std::string referral_to(std::string_view target, size_t consumed) {
-    return number(consumed) + "010000000000" + "03001200000000000100" + "3c00" + "00000000" +
-           "1200" + wide(target);
+    return le16(uint16_t(consumed)) + "010000000000" + "03001200000000000100" + "3c00" +
+           "00000000" + "1200" + terminated(target);
 }
-std::string question(std::string_view path) { return "trans2 16 0300" + wide(path) + " -"; }
-std::string look(std::string_view path) { return "trans2 5 010100000000" + wide(path) + " -"; }
+std::string question(std::string_view path) { return "trans2 16 0300" + terminated(path) + " -"; }
+std::string look(std::string_view path) {
+    return "trans2 5 010100000000" + terminated(path) + " -";
+}
 
 const std::string not_covered = "0xc0000257 - -", not_found = "0xc0000034 - -";
 
@@ -57,8 +53,8 @@ TEST(Dfs, ReferralsAreRead) {
     expect_operations({
         {"dfs_get_referral " + path, ask, "0 - " + referral_to("\\B\\data", 16),
          "> 1 60 \\B\\data\nok 1 8"},
-        {"dfs_get_referral " + path, ask, "0 - 1000020000000000" + other + third + wide("\\B\\c"),
-         "> 5 6 \\B\\c\nok 1 8"},
+        {"dfs_get_referral " + path, ask,
+         "0 - 1000020000000000" + other + third + terminated("\\B\\c"), "> 5 6 \\B\\c\nok 1 8"},
         {"dfs_get_referral " + path, ask, "0 - ffff000000000000", "ok 0 10"},
         {"dfs_get_referral " + path, ask, "0 - 100000", "fail"},
         {"dfs_get_referral " + path, ask, "0 - 1000010000000000", "fail"},
@@ -73,12 +69,14 @@ TEST(Dfs, ReferralsAreRead) {
 TEST(Dfs, ReferralsDoNotShareOneLongPath) {
     std::string records;
     for (size_t left = 5; left > 0; left--)
-        records += "03001200000000000500060000000000" + number(18 * left);
+        records += "03001200000000000500060000000000" + le16(uint16_t(18 * left));
     std::vector<CLIENT_DFS_REFERRAL> referrals;
-    EXPECT_TRUE(read_referrals(unhex("1000050000000000" + records + wide("\\B\\data")), referrals));
+    EXPECT_TRUE(
+        read_referrals(unhex("1000050000000000" + records + terminated("\\B\\data")), referrals));
     EXPECT_EQ(referrals.size(), 5u);
     EXPECT_FALSE(read_referrals(
-        unhex("1000050000000000" + records + wide("\\B\\" + std::string(1000, 'x'))), referrals));
+        unhex("1000050000000000" + records + terminated("\\B\\" + std::string(1000, 'x'))),
+        referrals));
 }
 
 TEST(Dfs, APathOfAnotherShareStays) {

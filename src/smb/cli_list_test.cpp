@@ -5,13 +5,6 @@ namespace {
 
 // ---- entries as servers write them
 
-std::string wide(const std::string &text) {
-    std::string out;
-    for (unsigned char c : text)
-        out += le16(c);
-    return out;
-}
-
 struct entry_of_both {
     std::string name, short_name = "";
     uint32_t next = 0, index = 0;

@@ -13,14 +13,11 @@ std::string record(uint32_t next, const std::string &sid, uint64_t used, size_t 
 TEST(Quotas, TheFileSystemHasLimitsAndFlags) {
     const std::string info = std::string(48, '0') + le64(1024) + le64(~0ull) + le16(2);
     const std::string name = "\\$Extend\\$Quota:$Q:$INDEX_ALLOCATION";
-    std::string wide_name;
-    for (unsigned char c : name)
-        wide_name += le16(c);
     expect_operations({
         {"get_quota_handle",
          "smb a2 ff00000000" + le16(uint16_t(2 * name.size() + 2)) + le32(0x16) + le32(0) +
              le32(0x2019F) + le64(0) + le32(0) + le32(3) + le32(1) + le32(0) + le32(2) + "03 00" +
-             wide_name + "00000000",
+             wide(name) + "00000000",
          "0 ff0000000034 -", "ok 52"},
         {"get_fs_quota_info 5", "trans2 3 ee03 -", "0 - " + info + "000000000000",
          "ok 1 0 1024 18446744073709551615 2 -"},

@@ -7,6 +7,9 @@
 
 namespace {
 
+// A server, as listings tell it.
+const std::string box = "424f5800000000000000000000000000 0401 03100040 00000000";
+
 struct RapCalls : testing::Test {
     fake_smb server{{.users = {{"games", {"OldPass1"}}}}};
 
@@ -98,21 +101,11 @@ TEST_F(RapCalls, APasswordThatTheDosCharsetLacksIsNotSent) {
 }
 
 TEST_F(RapCalls, SharesAreListedAsFarAsTheyAreSound) {
-    const std::string data = "4441544100000000000000000000"
-                             "0000"
-                             "00100000" // DATA
-                             "4950432400000000000000000000"
-                             "0300"
-                             "3c100000" // IPC$
-                             "4261640000000000000000000000"
-                             "0000"
-                             "00090000" // points outside
-                             "4d792066696c657300";
-    answer(0,
-           "ea000010"
-           "0300"
-           "0300",
-           data);
+    answer(0, "ea00 0010 0300 0300",
+           "4441544100000000000000000000 0000 00100000" // DATA
+           "4950432400000000000000000000 0300 3c100000" // IPC$
+           "4261640000000000000000000000 0000 00090000" // points outside
+           "4d792066696c657300");
     fake_client client(server);
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_EQ(cli_RNetShareEnum(client.cli, add), 3);
@@ -120,26 +113,9 @@ TEST_F(RapCalls, SharesAreListedAsFarAsTheyAreSound) {
 }
 
 TEST_F(RapCalls, ServersAreListedInSeveralCallsAndOnceEach) {
-    const std::string box = "424f5800000000000000000000000000"
-                            "0401"
-                            "03100040"
-                            "00000000";
-    const std::string pc = "50430000000000000000000000000000"
-                           "0401"
-                           "01000000"
-                           "1a000000";
-    answer(104,
-           "ea00"
-           "0000"
-           "0100"
-           "0300",
-           box + "6100");
-    answer(215,
-           "0000"
-           "0000"
-           "0200"
-           "0300",
-           box + pc + "6100");
+    const std::string pc = "50430000000000000000000000000000 0401 01000000 1a000000";
+    answer(104, "ea00 0000 0100 0300", box + "6100");
+    answer(215, "0000 0000 0200 0300", box + pc + "6100");
     {
         fake_client client(server);
         ASSERT_EQ(client.log_on(), NT_STATUS_OK);
@@ -156,41 +132,16 @@ TEST_F(RapCalls, ServersAreListedInSeveralCallsAndOnceEach) {
 }
 
 TEST_F(RapCalls, AServerThatRepeatsItselfIsLeft) {
-    const std::string box = "424f5800000000000000000000000000"
-                            "0401"
-                            "03100040"
-                            "00000000";
-    answer(104,
-           "ea00"
-           "0000"
-           "0100"
-           "ffff",
-           box + "6100");
-    answer(215,
-           "ea00"
-           "0000"
-           "0100"
-           "ffff",
-           box + "6100");
+    for (const uint16_t opcode : {104, 215})
+        answer(opcode, "ea00 0000 0100 ffff", box + "6100");
     fake_client client(server);
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_TRUE(cli_NetServerEnum(client.cli, "WORK", 1, add));
     EXPECT_EQ(listed.size(), 1u);
-    answer(104,
-           "0000"
-           "0000"
-           "0000"
-           "0000",
-           "");
 }
 
 TEST_F(RapCalls, NoServerIsAFailureWithAReason) {
-    answer(104,
-           "0000"
-           "0000"
-           "0000"
-           "0000",
-           "");
+    answer(104, "0000 0000 0000 0000", "");
     fake_client client(server);
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_FALSE(cli_NetServerEnum(client.cli, "WORK", 1, add));
@@ -198,10 +149,7 @@ TEST_F(RapCalls, NoServerIsAFailureWithAReason) {
 }
 
 TEST_F(RapCalls, ALogonTellsThePrivileges) {
-    answer(132,
-           "0000"
-           "0000",
-           std::string(48, '0') + "0200" + std::string(20, '0'));
+    answer(132, "0000 0000", std::string(48, '0') + "0200" + std::string(20, '0'));
     {
         fake_client client(server);
         ASSERT_EQ(client.log_on(), NT_STATUS_OK);
