@@ -137,11 +137,7 @@ struct half_written {
     }
 };
 
-struct cli_packet_state {
-    smb_packet packet;
-};
-
-static evhub_task cli_packet_op(evhub_req *req, evhub_context *ev, cli_packet_state &state,
+static evhub_task cli_packet_op(evhub_req *req, evhub_context *ev, smb_packet &packet,
                                 cli_exchange *exchange, std::vector<smb_request> chain) {
     cli_state *const cli = exchange->cli;
     NTSTATUS status = smb_check_requests(chain);
@@ -154,7 +150,6 @@ static evhub_task cli_packet_op(evhub_req *req, evhub_context *ev, cli_packet_st
         exchange->mid = cli_next_mid(cli);
 
     half_written unfinished{cli->fd.get()};
-    smb_packet &packet = state.packet;
     status = smb_make_packet(cli, chain, exchange->mid, packet);
     if (status != NT_STATUS_OK) {
         DEBUG(0, "Error in encrypting client message: %s\n", nt_errstr(status).c_str());

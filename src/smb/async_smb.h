@@ -27,7 +27,6 @@ bool cli_has_async_calls(const cli_state *cli);
 // The server wants a lock back that lets us cache a file.
 evhub_req *cli_smb_oplock_break_waiter_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli);
 NTSTATUS cli_smb_oplock_break_waiter_recv(evhub_req *req, uint16_t &fnum, uint8_t &level);
-using cli_oplock_fn = std::function<NTSTATUS(cli_state *, uint16_t fnum, uint8_t level)>;
 void cli_oplock_handler(cli_state *cli, cli_oplock_fn handler); // for calls that block
 evhub_req *cli_oplock_ack_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                                uint8_t level);

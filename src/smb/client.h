@@ -11,7 +11,12 @@
 //
 // Operations come in three forms. cli_NAME_send and cli_NAME_recv run on an event loop, any number
 // of them at a time (smb/async_smb.h). cli_NAME does the same at once. Older operations block and
-// give a bool: smb/transport.h tells why one failed.
+// give a bool: smb/errors.h tells why one failed.
+//
+// From below: packets (pdu.h, signing.h, encryption.h), how they come and go (transport.h,
+// async_smb.h, exchange.h), transactions (trans.h, trans2.h) and RAP, the old administration, which
+// travels in them (rap.h). The other headers are the operations: the road above, then file.h,
+// readwrite.h, fsinfo.h, cli_*.h, rap_*.h and getdc.h.
 #include "base/ntstatus.h"
 #include "base/smb_header.h"
 #include "base/system.h"
@@ -62,6 +67,7 @@ enum cli_rw_error { // why the socket was closed
 struct smb_enc_context;
 struct rpc_pipe_client;
 class cli_exchange;
+using cli_oplock_fn = std::function<NTSTATUS(cli_state *, uint16_t fnum, uint8_t level)>;
 
 // The bytes of the next packet, as far as they have come. No byte is read beyond it, so that a wait
 // which is given up loses nothing.
@@ -122,7 +128,7 @@ struct cli_state {                              // from cli_initialise to cli_sh
     smb_signing_state signing;
     smb_enc_context *trans_enc = nullptr;     // a child; null until encryption has started
     std::vector<rpc_pipe_client *> pipe_list; // newest first; a pipe takes itself off when freed
-    std::function<NTSTATUS(cli_state *, uint16_t fnum, uint8_t level)> oplock_handler;
+    cli_oplock_fn oplock_handler;
 
     // The blocking path: the last packet each way, no longer than it was, and the numbers of the
     // requests that wait for a reply.
