@@ -80,56 +80,39 @@ int cli_RNetShareEnum(cli_state *cli, const rap_listing &share) {
 
 bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t types,
                        const rap_listing &server) {
-    errno = 0;
-    int status;
+    const std::string capitals = strupper_hmem(workgroup);
     uint32_t announced = 0, returned = 0;
-    std::optional<DATA_BLOB> resume; // the name field of the last server
-    bool first = true;
-    do {
-        smb_writer params =
-            rap_make_header(first ? 104 : 215, first ? "WrLehDz" : "WrLehDzz", "B16BBDz");
-        params.u16(1).u16(0xFFFF).u32(types);
-        append_wire_string(params, false, workgroup, STRFLAG_TERMINATE | STRFLAG_UPPER);
+    std::optional<std::string> last; // of a reply: the next one goes on there
+    rap_reply reply;
+    errno = 0;
+    for (bool first = true; first || (reply.status == RAP_MORE_DATA && returned < announced);
+         first = false) {
+        rap_values values{1, 0xFFFF, types, capitals};
         if (!first)
-            params.raw(resume.value_or(DATA_BLOB())).zeros(1);
-        if (!params.ok())
-            return false;
-        trans_reply reply;
-        status = cli_api(cli, params, 8, {}, 0xFFFF, reply) ? rap_status(reply) : RAP_NO_STATUS;
-        if (status != RAP_SUCCESS && status != RAP_MORE_DATA)
+            values.push_back(*last);
+        reply = rap_call(cli, first ? 104 : 215, first ? "WrLehDz" : "WrLehDzz", "B16BBDz", values,
+                         {.max_params = 8});
+        if (reply.status != RAP_SUCCESS && reply.status != RAP_MORE_DATA)
             break;
-
-        const le_view head{reply.params}, data{reply.data};
-        const uint16_t converter = head.u16(2), count = head.u16(4);
-        const auto name_field = [](le_view record) {
-            const auto field = record.part(0, 16);
-            return DATA_BLOB(field.begin(), std::ranges::find(field, 0));
-        };
         if (first)
-            announced = head.u16(6);
-        returned += count;
-        size_t i = 0;
-        if (resume && count > 0 && name_field(data) == *resume) { // told once already
-            returned--;
-            i++;
-        }
-        resume.reset();
-        for (; i < count; i++) {
-            const le_view record{data.part(26 * i, 26)};
-            if (record.size() == 0)
-                break;
-            resume = name_field(record);
-            if (const auto comment = rap_text_at(data, record.u16(22), converter))
-                server(rap_text({record.part(0, 16)}), record.u32(18) & ~0x40000000u, *comment);
-        }
-        if (!resume && status == RAP_MORE_DATA) {
+            announced = le_view{reply.params}.u16(6);
+        returned += reply.count;
+        const auto before = std::exchange(last, {});
+        rap_walk(reply, [&](const rap_record &r) {
+            if (!last && before == r[0].text) { // told once already
+                returned--;
+                return;
+            }
+            last = r[0].text;
+            if (r[4].sound)
+                server(r[0].text, r[3].number & ~0x40000000u, r[4].text);
+        });
+        if (!last && reply.status == RAP_MORE_DATA) {
             errno = EINVAL;
-            status = RAP_SUCCESS;
+            reply.status = RAP_SUCCESS;
         }
-        first = false;
-    } while (status == RAP_MORE_DATA && returned < announced);
-
-    if (status == RAP_NO_STATUS)
+    }
+    if (reply.status == RAP_NO_STATUS)
         errno = cli_errno(cli);
     else if (returned == 0)
         errno = ENOENT;

@@ -146,6 +146,8 @@ TEST_F(RapCalls, NoServerIsAFailureWithAReason) {
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_FALSE(cli_NetServerEnum(client.cli, "WORK", 1, add));
     EXPECT_EQ(errno, ENOENT);
+    EXPECT_FALSE(cli_NetServerEnum(client.cli, "\u0436", 1, add)); // not in the DOS charset
+    EXPECT_EQ(errno, EINVAL);
 }
 
 TEST_F(RapCalls, ALogonTellsThePrivileges) {
