@@ -20,7 +20,7 @@ const char *yes_no(bool value) { return value ? "Yes" : "No"; }
 // An IPv6 address has many spellings, and that of a neighbour comes with its zone: fe80::1%eth0.
 bool same_address(const std::string &token, const std::string &text) {
     sockaddr_storage wanted, client;
-    return is_ipaddress(token) && token.find('%') == token.npos &&
+    return is_ipaddress(token) && token.find('%') == token.npos && is_ipaddress(text) &&
            interpret_string_addr(wanted, token, AI_NUMERICHOST) &&
            interpret_string_addr(client, text, AI_NUMERICHOST) && sockaddr_equal(wanted, client);
 }

@@ -74,6 +74,8 @@ NTSTATUS password_change::connect() {
         error = "Unable to find an IP address for machine " + machine + ".\n";
         return NT_STATUS_UNSUCCESSFUL;
     }
+    if (!cli)
+        return NT_STATUS_NO_MEMORY;
     NTSTATUS status = cli_connect(cli, machine, &address);
     if (status != NT_STATUS_OK) {
         error = "Unable to connect to SMB server on machine " + machine +
@@ -184,8 +186,6 @@ NTSTATUS remote_password_change(const std::string &machine, const std::string &u
                                 std::string &error) {
     error.clear();
     password_change it{machine, user, old_password, new_password, error};
-    if (!it.cli)
-        return NT_STATUS_NO_MEMORY;
     NTSTATUS status = it.connect();
     if (status == NT_STATUS_OK)
         status = it.log_on();
