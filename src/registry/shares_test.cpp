@@ -248,12 +248,13 @@ TEST_F(Shares, OneThatIsTooManyKeepsItsAccessListForOtherProcesses) {
     const std::string shares = dir + "/usershares";
     std::filesystem::create_directory(shares);
     std::filesystem::permissions(shares, std::filesystem::perms(01770));
-    for (const char *name : {"a", "b"})
-        file_save(shares + "/" + name,
-                  "#VERSION 1\npath=" + dir + "\ncomment=\nusershare_acl=S-1-1-0:R\n");
     in_child([&] {
         lp_do_parameter(-1, "usershare path", shares);
         for (const char *most : {"9", "1"}) {
+            usleep(20'000); // until a file that is written anew has a new time
+            for (const char *name : {"a", "b"})
+                file_save(shares + "/" + name,
+                          "#VERSION 1\npath=" + dir + "\ncomment=\nusershare_acl=S-1-1-0:R\n");
             lp_do_parameter(-1, "usershare max shares", most);
             load_usershare_shares();
         }

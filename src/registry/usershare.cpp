@@ -167,16 +167,14 @@ bool find_usershare_file(const std::string &name, struct stat &status) {
            S_ISREG(status.st_mode);
 }
 
-// Its file has gone, makes no share any more, or was one too many for this process. Without an
-// access list, a share that other processes still have would be open to everyone.
+// Its file has gone, makes no share any more, or was one too many for this process. The access list
+// goes only with the file: without it, the share would be open to everyone in other processes.
 void remove_usershare(int service) {
-    const service_record &record = lp().services[service];
-    const std::string name = record.name;
+    const std::string name = lp().services[service].name;
     struct stat status;
-    const bool gone = !find_usershare_file(name, status);
-    // When it has come back, another process has perhaps stored the list of the new share.
-    if (gone || !same_time(status.st_ctim, record.usershare_last_mod))
-        delete_share_security(name, [&] { return !gone || !find_usershare_file(name, status); });
+    const auto gone = [&] { return !find_usershare_file(name, status); };
+    if (gone()) // asked again under the lock: the file of a new share may have come, and its list
+        delete_share_security(name, gone);
     lp_remove_service(service);
 }
 
