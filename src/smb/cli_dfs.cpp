@@ -41,7 +41,7 @@ void dfs_path_split(const std::string &path, std::string &server, std::string &s
     const size_t server_end = path.find('\\', 1);
     if (!path.starts_with('\\') || server_end == path.npos)
         return;
-    const size_t share_end = std::min(path.find('\\', server_end + 1), path.size());
+    const size_t share_end = std::min(strstr_m(path, "\\", server_end + 1), path.size());
     server = path.substr(1, server_end - 1);
     share = path.substr(server_end + 1, share_end - server_end - 1);
     if (share_end < path.size())
@@ -52,11 +52,9 @@ std::string dfs_clean_path(std::string path) {
     path.erase(0, path.find_first_not_of(SEPARATORS));
     if (const size_t wildcard = path.find_first_of("*?"); wildcard != path.npos) {
         path.resize(wildcard);
-        path.resize(std::min(path.find_last_of(SEPARATORS), path.size()));
+        path.resize(std::min(last_separator(path), path.size()));
     }
-    if (path.ends_with('\\') || path.ends_with('/'))
-        path.pop_back();
-    return path;
+    return without_last_separator(path);
 }
 
 static std::string full_path(const cli_state *cli, const std::string &path) {

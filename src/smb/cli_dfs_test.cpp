@@ -2,6 +2,7 @@
 #include "smb/by_heart.h"
 #include "smb/cli_dfs.h"
 #include "smb/encryption.h"
+#include "text/charcnv.h"
 
 #include <list>
 
@@ -41,6 +42,20 @@ TEST(Dfs, PathsAreTakenApart) {
                                         {"\\*", ""},
                                         {"", ""}})
         EXPECT_EQ(dfs_clean_path(path), cleaned) << path;
+}
+
+TEST(Dfs, ALetterThatEndsInABackslashSeparatesNothing) {
+    set_charsets("CP932", "LOCALE", "CP850");
+    const std::string so = "\x83\x5C"; // one letter
+    std::string server, share, extra_path;
+    dfs_path_split("\\srv\\" + so + "a\\b", server, share, extra_path);
+    EXPECT_EQ(share, so + "a");
+    EXPECT_EQ(extra_path, "b");
+    EXPECT_EQ(dfs_clean_path(so), so);
+    EXPECT_EQ(dfs_clean_path("a\\" + so + "*"), "a");
+    expect_operations(
+        {{"qpathinfo_basic " + so, "trans2 5 010100000000bd300000 -", "0 - -", "fail"}});
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST(Dfs, ReferralsAreRead) {

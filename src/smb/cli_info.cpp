@@ -2,6 +2,7 @@
 
 #include "base/dos_date.h"
 #include "smb/trans2.h"
+#include "text/util_str.h"
 
 enum : uint16_t { // levels of information
     INFO_STANDARD = 1,
@@ -24,6 +25,15 @@ static trans2_call query(const cli_state *cli, uint16_t level, uint16_t fnum) {
     return {.setup = TRANS2_QFILEINFO,
             .params = file_params(fnum, level),
             .max_data = cli->max_buffer_size};
+}
+
+size_t last_separator(std::string_view path) {
+    return std::max(strrchr_m(path, '\\') + 1, strrchr_m(path, '/') + 1) - 1; // npos + 1 is 0
+}
+
+std::string without_last_separator(std::string_view path) {
+    const bool separated = !path.empty() && last_separator(path) == path.size() - 1;
+    return std::string(path.substr(0, path.size() - separated));
 }
 
 // ---- times, size, attributes
@@ -79,9 +89,7 @@ bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
 
 bool cli_qpathinfo_basic(cli_state *cli, const std::string &path, stat_ex &status,
                          uint32_t &attributes) {
-    const bool separated = path.ends_with('\\') || path.ends_with('/');
-    trans2_call call =
-        query(cli, QUERY_FILE_BASIC_INFO, path.substr(0, path.size() - (separated ? 1 : 0)));
+    trans2_call call = query(cli, QUERY_FILE_BASIC_INFO, without_last_separator(path));
     call.max_params = 2;
     trans_reply reply;
     if (!cli_trans2(cli, call, reply) || reply.data.size() < 36)

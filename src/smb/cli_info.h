@@ -3,6 +3,10 @@
 #include "base/sys_calls.h"
 #include "smb/client.h"
 
+// Of a path, whose letters may end in the byte of a backslash.
+size_t last_separator(std::string_view path);              // npos: there is none
+std::string without_last_separator(std::string_view path); // at its end
+
 struct path_info {
     timespec created = {}, accessed = {}, written = {};
     timespec changed = {}; // not from cli_qpathinfo, like the inode
