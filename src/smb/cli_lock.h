@@ -21,7 +21,7 @@ bool cli_lock64(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length,
 NTSTATUS cli_locktype(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length, int timeout,
                       uint8_t type); // as on the wire
 
-// Locks of the UNIX extensions.
+// Locks of the UNIX extensions. Null: there is no such kind.
 evhub_req *cli_posix_lock_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                                uint64_t offset, uint64_t length, bool wait, int kind);
 evhub_req *cli_posix_unlock_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
