@@ -62,6 +62,7 @@ static evhub_task np_read_op(evhub_req *req, evhub_context *ev, rpc_moved_state 
                              np_transport *pipe, std::span<uint8_t> buffer) {
     if (!pipe->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
+    buffer = buffer.first(std::min<size_t>(buffer.size(), cli_read_andx_max_size(pipe->cli)));
     evhub_child read =
         cli_read_andx_send(req, ev, pipe->cli, pipe->fnum, 0, uint32_t(buffer.size()));
     co_await read;

@@ -124,6 +124,16 @@ TEST_F(NamedPipe, CallsPassInPiecesOfTheServersSize) {
     finish();
 }
 
+TEST_F(NamedPipe, LongAnswersAreReadInPiecesThatTheServerTakes) {
+    server.profile.capabilities &= ~uint32_t{CAP_LARGE_READX};
+    server.profile.max_buffer = 4356;
+    log_on();
+    rpc_pipe_client *client;
+    ASSERT_EQ(cli_rpc_pipe_open_noauth(cli, reversing.syntax_id, client), NT_STATUS_OK);
+    EXPECT_EQ(call_reverse(client, 20000), NT_STATUS_OK);
+    finish();
+}
+
 TEST_F(NamedPipe, APipeIsClosedByItsOpenerOrWithTheConnection) {
     log_on();
     rpc_pipe_client *first, *second, *none;

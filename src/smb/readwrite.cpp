@@ -21,7 +21,7 @@ static uint32_t small_block(const cli_state *cli) {
     return room < 1024 ? room : room & ~1023u;
 }
 
-static uint32_t cli_read_andx_max_size(const cli_state *cli) {
+uint32_t cli_read_andx_max_size(const cli_state *cli) {
     constexpr uint32_t UNIX_LARGE_READ = 0x40;
     if (!is_protected(cli) && cli->posix_capabilities & UNIX_LARGE_READ)
         return LARGEST_UNIX;

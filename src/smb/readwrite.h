@@ -7,6 +7,7 @@ enum : uint16_t { PIPE_START_MESSAGE = 0x0008 }; // the write mode of pipes; tha
 // One request, of at most the size that the server takes: a larger read is refused, a larger write
 // is cut.
 
+uint32_t cli_read_andx_max_size(const cli_state *cli);
 smb_request cli_read_andx_create(const cli_state *cli, uint16_t fnum, uint64_t offset,
                                  uint32_t size);
 evhub_req *cli_read_andx_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
