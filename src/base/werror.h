@@ -12,4 +12,3 @@ enum class [[nodiscard]] WERROR : uint32_t{};
 #undef AGAIN
 
 constexpr bool W_ERROR_IS_OK(WERROR e) { return e == WERR_OK; }
-constexpr uint32_t W_ERROR_V(WERROR e) { return uint32_t(e); }
