@@ -8,28 +8,18 @@ volatile sig_atomic_t alarm_flag = 0;
 
 void alarm_handler(int) { alarm_flag = 1; }
 
-static itimerval set_timer(const itimerval &timer) {
-    itimerval before;
-    setitimer(ITIMER_REAL, &timer, &before);
-    return before;
-}
-
 time_limit::time_limit(unsigned seconds) : handler(CatchSignal(SIGALRM, alarm_handler)) {
-    sigset_t alarm;
-    sigemptyset(&alarm);
-    sigaddset(&alarm, SIGALRM);
-    sigprocmask(SIG_UNBLOCK, &alarm, &mask); // whoever started us may have blocked it
+    BlockSignals(false, SIGALRM); // whoever started us may have left it blocked
     alarm_flag = 0;
     // Again and again: an alarm just before the wait begins would be lost.
-    timer = set_timer({{0, 100000}, {time_t(seconds), 0}});
+    const itimerval limit{{0, 100000}, {time_t(seconds), 0}};
+    setitimer(ITIMER_REAL, &limit, &timer);
 }
 
 time_limit::~time_limit() {
     const keep_errno keep;
-    set_timer({});
-    sigprocmask(SIG_SETMASK, &mask, nullptr);
+    setitimer(ITIMER_REAL, &timer, nullptr);
     CatchSignal(SIGALRM, handler);
-    set_timer(timer);
 }
 
 signal_handler CatchSignal(int signum, signal_handler handler) {

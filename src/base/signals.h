@@ -26,6 +26,5 @@ class time_limit {
 
   private:
     signal_handler handler; // what was there before
-    sigset_t mask;
     itimerval timer;
 };
