@@ -311,8 +311,8 @@ void gencache_iterate(
     const auto visit = [&](kvs_context *kvs, KVS_DATA key, KVS_DATA value) {
         const std::string keystr = printable(key);
         const bool seen = kvs == cache && kvs_exists(cache_notrans, key);
-        if (seen || kvs_data_equal(key, last_stabilized) ||
-            fnmatch(pattern, keystr.c_str(), 0) != 0)
+        if (seen || kvs_data_equal(key, last_stabilized) || value.dsize < 13 ||
+            value.dptr[12] != '/' || fnmatch(pattern, keystr.c_str(), 0) != 0)
             return 0;
         const std::optional<entry> found = parse_entry(value);
         if (!found || found->data.dptr != value.dptr + 13)
