@@ -1,9 +1,9 @@
 // One password change as a whole process, beside saslpasswd2 (package sasl2-bin) on its own account
-// file, the time of an empty program taken off both: at most 0.6 of it. More than half of that are
-// the four flushes of the commit; they show when the password that is there is set once more, which
-// does all the rest and stores nothing. Then the start of the tool over an empty program: at most
-// 1 ms. Run by root; the argument names a directory on the file system to be tried, /tmp otherwise.
-// On a busy machine "chrt -f 50" in front gives steadier times.
+// file, the time of an empty program taken off both: at most 0.6 of it. Nearly half of that is the
+// commit with its four flushes: the same password once more within a second does all the rest and
+// stores nothing. Then the start of the tool over an empty program: at most 1 ms. Run by root; the
+// argument names a directory on the file system to be tried, /tmp otherwise. On a busy machine
+// "chrt -f 50" in front gives steadier times.
 #include "bench/process.h"
 
 #include <filesystem>
