@@ -27,21 +27,23 @@ NTSTATUS rpc_own_failure(NTSTATUS status) {
 
 // ---- exact amounts
 
-// What a transport says it has moved, of what it was asked for.
-static bool plausible(size_t moved, size_t asked) { return moved > 0 && moved <= asked; }
-
-static evhub_task rpc_write_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
-                               std::span<const uint8_t> data) {
-    while (!data.empty()) {
-        evhub_child write = transport->write_send(req, ev, data);
-        co_await write;
-        size_t written = 0;
-        const NTSTATUS status = rpc_moved_recv(write, written);
+template <class Byte> // const: they are written, else read
+static evhub_task rpc_exact_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
+                               std::span<Byte> bytes) {
+    while (!bytes.empty()) {
+        evhub_child step;
+        if constexpr (std::is_const_v<Byte>)
+            step.reset(transport->write_send(req, ev, bytes));
+        else
+            step.reset(transport->read_send(req, ev, bytes));
+        co_await step;
+        size_t moved = 0;
+        const NTSTATUS status = rpc_moved_recv(step, moved);
         if (status != NT_STATUS_OK)
             co_return status;
-        if (!plausible(written, data.size()))
+        if (moved == 0 || moved > bytes.size())
             co_return NT_STATUS_INVALID_NETWORK_RESPONSE;
-        data = data.subspan(written);
+        bytes = bytes.subspan(moved);
     }
     co_return 0;
 }
@@ -49,31 +51,15 @@ static evhub_task rpc_write_op(evhub_req *req, evhub_context *ev, rpc_cli_transp
 evhub_req *rpc_write_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
                           std::span<const uint8_t> data) {
     DEBUG_CLASS(DEBUG_RPC_CLI, 5, "rpc_write_send: data_to_write: %zu\n", data.size());
-    return evhub_run(ctx, ev, rpc_write_op, transport, data);
+    return evhub_run(ctx, ev, rpc_exact_op<const uint8_t>, transport, data);
 }
 
 NTSTATUS rpc_write_recv(evhub_req *req) { return evhub_req_simple_recv_ntstatus(req); }
 
-static evhub_task rpc_read_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
-                              std::span<uint8_t> buffer) {
-    while (!buffer.empty()) {
-        evhub_child read = transport->read_send(req, ev, buffer);
-        co_await read;
-        size_t got = 0;
-        const NTSTATUS status = rpc_moved_recv(read, got);
-        if (status != NT_STATUS_OK)
-            co_return status;
-        if (!plausible(got, buffer.size()))
-            co_return NT_STATUS_INVALID_NETWORK_RESPONSE;
-        buffer = buffer.subspan(got);
-    }
-    co_return 0;
-}
-
 evhub_req *rpc_read_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport *transport,
                          std::span<uint8_t> buffer) {
     DEBUG_CLASS(DEBUG_RPC_CLI, 5, "rpc_read_send: data_to_read: %zu\n", buffer.size());
-    return evhub_run(ctx, ev, rpc_read_op, transport, buffer);
+    return evhub_run(ctx, ev, rpc_exact_op<uint8_t>, transport, buffer);
 }
 
 NTSTATUS rpc_read_recv(evhub_req *req) { return evhub_req_simple_recv_ntstatus(req); }

@@ -24,43 +24,33 @@ struct sock_transport final : rpc_cli_transport {
     }
 };
 
-static evhub_task sock_read_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
-                               sock_transport *transport, std::span<uint8_t> buffer) {
+template <class Byte> // const: they are written, else read
+static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
+                               sock_transport *transport, std::span<Byte> bytes) {
+    constexpr bool writes = std::is_const_v<Byte>;
     if (!transport->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
-    evhub_child receive =
-        async_recv_send(req, ev, transport->fd.get(), buffer.data(), buffer.size(), 0);
-    evhub_req_set_endtime(receive, ev, transport->deadline());
-    co_await receive;
+    evhub_child move;
+    if constexpr (writes)
+        move.reset(async_send_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
+    else
+        move.reset(async_recv_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
+    evhub_req_set_endtime(move, ev, transport->deadline());
+    co_await move;
     int error = 0;
-    const ssize_t got = async_recv_recv(receive, error);
-    if (got < 0)
+    const ssize_t moved = writes ? async_send_recv(move, error) : async_recv_recv(move, error);
+    if (moved < 0)
         co_return transport->failed(error);
-    state.count = size_t(got);
-    co_return 0;
-}
-
-static evhub_task sock_write_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
-                                sock_transport *transport, std::span<const uint8_t> data) {
-    if (!transport->is_connected())
-        co_return NT_STATUS_CONNECTION_INVALID;
-    evhub_child send = async_send_send(req, ev, transport->fd.get(), data.data(), data.size(), 0);
-    evhub_req_set_endtime(send, ev, transport->deadline());
-    co_await send;
-    int error = 0;
-    const ssize_t sent = async_send_recv(send, error);
-    if (sent < 0)
-        co_return transport->failed(error);
-    state.count = size_t(sent);
+    state.count = size_t(moved);
     co_return 0;
 }
 
 evhub_req *sock_transport::read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) {
-    return evhub_run(ctx, ev, sock_read_op, this, buffer);
+    return evhub_run(ctx, ev, sock_move_op<uint8_t>, this, buffer);
 }
 evhub_req *sock_transport::write_send(HMEM_CTX *ctx, evhub_context *ev,
                                       std::span<const uint8_t> data) {
-    return evhub_run(ctx, ev, sock_write_op, this, data);
+    return evhub_run(ctx, ev, sock_move_op<const uint8_t>, this, data);
 }
 
 rpc_cli_transport *rpc_transport_sock_init(HMEM_CTX *ctx, unique_fd fd) {
