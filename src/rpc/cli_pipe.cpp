@@ -2,6 +2,7 @@
 
 #include "base/debug.h"
 #include "base/nterr.h"
+#include "base/time.h"
 #include "evhub/evhub_task.h"
 #include "ndr/ndr_error.h"
 #include "ndr/rpc_hdr.h"
@@ -18,6 +19,12 @@ std::string rpccli_peer_text(const rpc_pipe_client *client) { return "host " + c
 static uint32_t next_call_id() {
     static uint32_t call_id = 0;
     return ++call_id;
+}
+
+// The transport limits the time of each piece only, and a server may send ever smaller ones.
+static void limit_time(evhub_req *req, evhub_context *ev, const rpc_pipe_client *client) {
+    const unsigned time = client->call_timeout;
+    evhub_req_set_endtime(req, ev, timeval_current_ofs(time / 1000, time % 1000 * 1000));
 }
 
 static std::span<uint8_t> written(prs_buffer &ps) { return ps.buffer.first(ps.offset); }
@@ -211,6 +218,15 @@ static evhub_req *fill_send(HMEM_CTX *ctx, evhub_context *ev, rpc_cli_transport 
     return rpc_read_send(ctx, ev, transport, std::span(fragment).subspan(have));
 }
 
+// What is left of an answer would pass for that to the next call.
+struct unread_answer {
+    rpc_cli_transport *transport;
+    ~unread_answer() {
+        if (transport)
+            transport->disconnect();
+    }
+};
+
 // Sends one packet and joins the fragments of its answer.
 static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer &answer,
                                   rpc_pipe_client *client, std::span<const uint8_t> packet,
@@ -221,6 +237,7 @@ static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer 
     const std::string peer = rpccli_peer_text(client);
     LOG(5, "rpc_api_pipe: %s\n", peer.c_str());
 
+    unread_answer unread{transport};
     DATA_BLOB fragment;
     NTSTATUS status;
     evhub_child step = transport->trans_send(req, ev, packet, client->max_recv_frag);
@@ -261,6 +278,9 @@ static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer 
         status = cli_pipe_validate_current_pdu(client, hdr, fragment, expected, data, hint);
         LOG(10, "rpc_api_pipe: got frag len of %zu at offset %zu: %s\n", fragment.size(),
             answer.data.size(), nt_errstr(status).c_str());
+        const bool last = hdr.flags & RPC_FLG_LAST;
+        if (last)
+            unread.transport = nullptr;
         if (status != NT_STATUS_OK)
             co_return status;
 
@@ -281,7 +301,7 @@ static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer 
         if (answer.data.empty() && hint < largest_hint)
             answer.data.reserve(hint);
         data_blob_append(answer.data, data);
-        if (hdr.flags & RPC_FLG_LAST)
+        if (last)
             break;
     }
     LOG(10, "rpc_api_pipe: %s returned %zu bytes.\n", peer.c_str(), answer.data.size());
@@ -374,6 +394,7 @@ static NTSTATUS take_bind_ack(rpc_pipe_client *client, std::span<uint8_t> answer
 static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_pipe_client *client) {
     const std::string peer = rpccli_peer_text(client);
     cli_pipe_auth_data &auth = *client->auth;
+    limit_time(req, ev, client);
     LOG(5, "Bind RPC Pipe: %s auth_type %u, auth_level %u\n", peer.c_str(), auth.auth_type,
         auth.auth_level);
     const uint32_t call_id = next_call_id();
@@ -492,6 +513,7 @@ static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_pipe_
         !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment ||
         client->max_recv_frag < RPC_HEADER_LEN)
         co_return NT_STATUS_INVALID_PARAMETER;
+    limit_time(req, ev, client);
     const ndr_interface_call *operation = &table->calls[opnum];
     log_call(operation, NDR_IN | NDR_SET_VALUES, call);
     ndr_push arguments;
@@ -564,6 +586,7 @@ rpc_request *dcerpc_ndr_request_send(HMEM_CTX *ctx, rpc_pipe_client *pipe,
 // ---- small services
 
 unsigned rpccli_set_timeout(rpc_pipe_client *client, unsigned milliseconds) {
+    client->call_timeout = std::max(client->call_timeout, milliseconds);
     const unsigned before = client->transport ? client->transport->set_timeout(milliseconds) : 0;
     return before ? before : 10000;
 }

@@ -24,7 +24,8 @@ struct rpc_pipe_client {
     std::string desthost, srv_name_slash; // "\\SERVER"
     uint16_t max_xmit_frag = RPC_MAX_PDU_FRAG_LEN, max_recv_frag = RPC_MAX_PDU_FRAG_LEN;
     std::unique_ptr<cli_pipe_auth_data> auth; // null before the bind
-    bool answered = true; // false: the last call went out and no answer could be read
+    unsigned call_timeout = 300000; // milliseconds for a whole bind or call, in all its pieces
+    bool answered = true;           // false: the last call went out and no answer could be read
     std::optional<netlogon_creds_CredentialState> dc; // the machine's chain (rpc/cli_netlogon.h)
 };
 
@@ -34,7 +35,7 @@ evhub_req *rpc_pipe_bind_send(HMEM_CTX *ctx, evhub_context *ev, rpc_pipe_client 
 NTSTATUS rpc_pipe_bind_recv(evhub_req *req);
 NTSTATUS rpc_pipe_bind(rpc_pipe_client *client, std::unique_ptr<cli_pipe_auth_data> auth);
 
-// `call` is the record of the operation. It stays where it is until the request has ended.
+// `call` is the record of the operation. It and the client stay until the request has ended.
 evhub_req *cli_do_rpc_ndr_send(HMEM_CTX *ctx, evhub_context *ev, rpc_pipe_client *client,
                                const ndr_interface_table &table, uint16_t opnum, void *call);
 NTSTATUS cli_do_rpc_ndr_recv(evhub_req *req);
@@ -63,7 +64,8 @@ struct rpc_request {
 rpc_request *dcerpc_ndr_request_send(HMEM_CTX *ctx, rpc_pipe_client *pipe,
                                      const ndr_interface_table &table, uint16_t opnum, void *call);
 
-unsigned rpccli_set_timeout(rpc_pipe_client *client, unsigned milliseconds); // the one before
+// For each single read and write; gives the one before.
+unsigned rpccli_set_timeout(rpc_pipe_client *client, unsigned milliseconds);
 bool rpccli_is_connected(const rpc_pipe_client *client);
 NTSTATUS cli_get_session_key(const rpc_pipe_client *client, secret &key);
 std::string rpccli_peer_text(const rpc_pipe_client *client); // "host NAME", for the log

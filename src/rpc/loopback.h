@@ -60,6 +60,7 @@ struct loopback : rpc_cli_transport {
         return transacts ? evhub_run(ctx, ev, trans_op, this, packet, max_reply) : nullptr;
     }
     bool is_connected() override { return true; }
+    void disconnect() override {}
     unsigned set_timeout(unsigned) override { return 0; }
 };
 

@@ -20,6 +20,7 @@ struct rpc_cli_transport { // a child of the client that uses it
         return nullptr;
     }
     virtual bool is_connected() = 0;
+    virtual void disconnect() = 0;                           // nothing is under way
     virtual unsigned set_timeout(unsigned milliseconds) = 0; // the one before; 0 when disconnected
 };
 

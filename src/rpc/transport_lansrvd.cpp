@@ -142,13 +142,13 @@ struct lansrvd_transport final : rpc_cli_transport {
             disconnect();
         return conn;
     }
-    unsigned set_timeout(unsigned milliseconds) override {
-        return is_connected() ? pipe->set_timeout(milliseconds) : 0;
-    }
-    void disconnect() { // for all that wait on the connection, too
+    void disconnect() override { // for all that wait on the connection, too
         if (conn)
             cli_connection_failed(conn->cli, NT_STATUS_CONNECTION_INVALID);
         conn = nullptr;
+    }
+    unsigned set_timeout(unsigned milliseconds) override {
+        return is_connected() ? pipe->set_timeout(milliseconds) : 0;
     }
 };
 

@@ -25,6 +25,7 @@ struct np_transport final : rpc_cli_transport {
             cli = nullptr;
         return cli;
     }
+    void disconnect() override { cli = nullptr; }
     unsigned set_timeout(unsigned milliseconds) override {
         return is_connected() ? unsigned(cli_set_timeout(cli, int(milliseconds))) : 0;
     }
@@ -34,7 +35,7 @@ struct np_transport final : rpc_cli_transport {
         if (status == NT_STATUS_OK)
             return status;
         const bool lives = is_connected();
-        cli = nullptr;
+        disconnect();
         return lives ? status : rpc_own_failure(status);
     }
     // The same for what brought bytes; more of a message may be left in the pipe.

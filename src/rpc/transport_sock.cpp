@@ -14,12 +14,13 @@ struct sock_transport final : rpc_cli_transport {
     evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) override;
     evhub_req *write_send(HMEM_CTX *ctx, evhub_context *ev, std::span<const uint8_t> data) override;
     bool is_connected() override { return bool(fd); }
+    void disconnect() override { fd.reset(); }
     unsigned set_timeout(unsigned milliseconds) override {
         return fd ? std::exchange(timeout, milliseconds) : 0;
     }
     timeval deadline() const { return timeval_current_ofs(timeout / 1000, timeout % 1000 * 1000); }
     NTSTATUS failed(int error) {
-        fd.reset();
+        disconnect();
         return rpc_own_failure(map_nt_error_from_unix(error));
     }
 };

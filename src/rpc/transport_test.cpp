@@ -63,6 +63,40 @@ TEST(SocketTransport, AFailureIsTheEnd) {
     }
 }
 
+TEST(SocketTransport, AServerCannotGoOnAnsweringForEver) {
+    enum { SLOW_BIND, SLOW_CALL, ENDLESS_CALL };
+    for (const int kind : {SLOW_BIND, SLOW_CALL, ENDLESS_CALL}) {
+        hmem_frame frame;
+        test_server server([kind](int fd, std::string &) {
+            rpc_peer peer;
+            offer_reverse(peer);
+            for (const int message : {SLOW_BIND, SLOW_CALL}) {
+                uint8_t packet[1000];
+                const ssize_t size = sys_read(fd, packet, sizeof packet);
+                DATA_BLOB answer = peer.take({packet, size_t(size)});
+                for (size_t i = 0; message == kind && i < answer.size(); i++, msleep(10))
+                    write_all(fd, &answer[i], 1);
+                if (message == SLOW_CALL && kind == ENDLESS_CALL)
+                    answer[3] = 0; // not the last fragment
+                while (write_all(fd, answer.data(), answer.size()) && answer[3] == 0) {
+                }
+            }
+        });
+        rpc_pipe_client *client = client_over(frame, std::move(server.client));
+        client->call_timeout = 300;
+        const timeval start = timeval_current();
+        NTSTATUS status = rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>());
+        if (kind != SLOW_BIND) {
+            EXPECT_EQ(status, NT_STATUS_OK);
+            status = call_reverse(client, 100);
+            EXPECT_FALSE(client->answered);
+        }
+        EXPECT_EQ(status, NT_STATUS_IO_TIMEOUT) << kind;
+        EXPECT_LT(timeval_elapsed(start), 5);
+        EXPECT_FALSE(rpccli_is_connected(client)); // or the rest would answer the next call
+    }
+}
+
 TEST(SocketTransport, ALocalPathIsNeverCut) {
     rpc_pipe_client *client;
     EXPECT_EQ(rpc_pipe_open_ncalrpc(nullptr, std::string(200, 'x'), reversing.syntax_id, client),
