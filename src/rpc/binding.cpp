@@ -19,11 +19,11 @@ struct transport_row {
     }
 };
 static constexpr transport_row rpc_transports[] = {
-    {"ncacn_np", 1, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_SMB, EPM_PROTOCOL_NETBIOS}},
-    {"ncacn_ip_tcp", 2, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_TCP, EPM_PROTOCOL_IP}},
+    {"ncacn_np", NCACN_NP, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_SMB, EPM_PROTOCOL_NETBIOS}},
+    {"ncacn_ip_tcp", NCACN_IP_TCP, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_TCP, EPM_PROTOCOL_IP}},
     {"ncacn_http", 11, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_HTTP, EPM_PROTOCOL_IP}},
     {"ncadg_ip_udp", 3, {EPM_PROTOCOL_NCADG, EPM_PROTOCOL_UDP, EPM_PROTOCOL_IP}},
-    {"ncalrpc", 8, {EPM_PROTOCOL_NCALRPC, EPM_PROTOCOL_NAMED_PIPE}},
+    {"ncalrpc", NCALRPC, {EPM_PROTOCOL_NCALRPC, EPM_PROTOCOL_NAMED_PIPE}},
     {"ncacn_unix_stream", 9, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_UNIX_DS}},
     {"ncadg_unix_dgram", 10, {EPM_PROTOCOL_NCADG, EPM_PROTOCOL_UNIX_DS}},
     {"ncacn_at_dsp", 6, {EPM_PROTOCOL_NCACN, EPM_PROTOCOL_APPLETALK, EPM_PROTOCOL_DSP}},

@@ -13,6 +13,12 @@
 #include <string_view>
 #include <vector>
 
+enum dcerpc_transport_t { // what carries the packets, of those that this suite has
+    NCACN_NP = 1,         // a named pipe of an SMB connection
+    NCACN_IP_TCP = 2,
+    NCALRPC = 8, // a local socket
+};
+
 enum : uint32_t { // dcerpc_binding::flags, of those options that mean something here
     DCERPC_CONNECT = 0x00000010,
     DCERPC_SIGN = 0x00000020,

@@ -8,7 +8,6 @@
 #include "names/resolve.h"
 #include "ndr/netr.h"
 #include "passdb/machine_creds.h"
-#include "rpc/binding.h"
 #include "rpc/cli_netlogon.h"
 #include "rpc/interfaces.h"
 #include "rpc/transport_lansrvd.h"

@@ -1,16 +1,11 @@
 #pragma once
 // Opens a client of an interface. Whoever opens one frees it, with hmem_free; cli_shutdown frees
 // those that are still open on its connection. After a failure `client` is null.
+#include "rpc/binding.h"
 #include "rpc/cli_pipe.h"
 
 struct cli_state;
 struct rpc_cli_lansrvd_conn;
-
-enum dcerpc_transport_t { // the numbers are those of binding records
-    NCACN_NP = 1,         // a named pipe of the SMB connection
-    NCACN_IP_TCP = 2,
-    NCALRPC = 8, // a local socket
-};
 
 // Ready for calls.
 NTSTATUS cli_rpc_pipe_open_noauth(cli_state *cli, const ndr_syntax_id &interface,
