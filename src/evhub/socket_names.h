@@ -8,6 +8,9 @@
 void socket_names_configure(bool hostname_lookups); // by the loader of the configuration
 
 std::string print_sockaddr(const sockaddr_storage &address); // empty when it has no numeric form
+inline std::string print_in_addr(in_addr ip) {
+    return print_sockaddr(in_addr_to_sockaddr_storage(ip));
+}
 // In brackets unless it is IPv4: [::1], 10.0.0.1
 std::optional<std::string> print_canonical_sockaddr(const sockaddr_storage &address);
 uint16_t get_sockaddr_port(const sockaddr_storage &address);

@@ -162,8 +162,7 @@ std::vector<sockaddr_storage> name_query(int fd, const std::string &name, int na
         if (answer.opcode || answer.bcast || answer.rcode || answer.answers.empty() ||
             answer.answers[0].rdata.size() < 6)
             return reply::useless;
-        DEBUG(2, "Got a positive name query response from %s ( ",
-              print_sockaddr(in_addr_to_sockaddr_storage(packet.ip)).c_str());
+        DEBUG(2, "Got a positive name query response from %s ( ", print_in_addr(packet.ip).c_str());
         const DATA_BLOB &data = answer.answers[0].rdata; // 2 bytes of flags, then an address
         for (size_t i = 0; i + 6 <= data.size(); i += 6) {
             in_addr ip;

@@ -1,10 +1,9 @@
 #include "names/nmb_packet.h"
 
 #include "base/debug.h"
+#include "evhub/socket_names.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
-#include <cctype>
 #include <cstring>
 
 constexpr size_t max_data = 576; // of a record or a datagram
@@ -306,10 +305,9 @@ void debug_nmb_packet(const packet_record &packet) {
         return;
     const nmb_packet &nmb = packet.nmb();
     const auto yes = [](bool flag) { return flag ? "Yes" : "No"; };
-    char ip[INET_ADDRSTRLEN];
     DEBUG(4, "nmb packet from %s(%d) header: id=%d opcode=%s(%d) response=%s\n",
-          inet_ntop(AF_INET, &packet.ip, ip, sizeof ip), packet.port, nmb.name_trn_id,
-          opcode_name(nmb.opcode), nmb.opcode, yes(nmb.response));
+          print_in_addr(packet.ip).c_str(), packet.port, nmb.name_trn_id, opcode_name(nmb.opcode),
+          nmb.opcode, yes(nmb.response));
     DEBUG_MORE(4, "    header: flags: bcast=%s rec_avail=%s rec_des=%s trunc=%s auth=%s\n",
                yes(nmb.bcast), yes(nmb.rec_avail), yes(nmb.rec_des), yes(nmb.trunc), yes(nmb.auth));
     DEBUG_MORE(4, "    header: rcode=%d qdcount=%d ancount=%d nscount=%d arcount=%d\n", nmb.rcode,

@@ -9,13 +9,11 @@
 #include <cerrno>
 #include <cstring>
 
-static std::string text(in_addr ip) { return print_sockaddr(in_addr_to_sockaddr_storage(ip)); }
-
 bool send_packet(const packet_record &packet) {
     const DATA_BLOB bytes = build_packet(packet, 1024);
     if (bytes.empty())
         return false;
-    const std::string ip = text(packet.ip);
+    const std::string ip = print_in_addr(packet.ip);
     DEBUG(5, "Sending a packet of len %d to (%s) on port %d\n", int(bytes.size()), ip.c_str(),
           packet.port);
     sockaddr_storage to = in_addr_to_sockaddr_storage(packet.ip);
@@ -41,8 +39,8 @@ std::optional<packet_record> read_packet(int fd, int packet_type) {
     auto packet = parse_packet({buffer, size_t(length)}, packet_type, ip, get_sockaddr_port(from));
     if (packet) {
         packet->recv_fd = fd;
-        DEBUG(5, "Received a packet of len %d from (%s) port %d\n", int(length), text(ip).c_str(),
-              packet->port);
+        DEBUG(5, "Received a packet of len %d from (%s) port %d\n", int(length),
+              print_in_addr(ip).c_str(), packet->port);
     }
     return packet;
 }

@@ -1,13 +1,12 @@
 #include "names/wins_srv.h"
 
 #include "base/debug.h"
-#include "base/time.h"
 #include "config/loadparm.h"
 #include "dbwrap/gencache.h"
-#include "evhub/util_addr.h"
+#include "evhub/socket_names.h"
+#include "names/namecache.h"
 
 #include <algorithm>
-#include <arpa/inet.h>
 #include <optional>
 
 constexpr int death_time = 600; // seconds
@@ -33,33 +32,28 @@ static std::vector<tagged_ip> servers() {
     return all;
 }
 
-static std::string text(in_addr ip) {
-    char buffer[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, &ip, buffer, sizeof buffer);
-}
-
 static std::string wins_srv_keystr(in_addr server, in_addr source) {
-    return "WINS_SRV_DEAD/" + text(server) + "," + text(source);
+    return "WINS_SRV_DEAD/" + print_in_addr(server) + "," + print_in_addr(source);
 }
 
 bool wins_srv_is_dead(in_addr server, in_addr source) {
     const bool dead = gencache_get(wins_srv_keystr(server, source).c_str(), nullptr);
-    DEBUG(4, "wins_srv_is_dead: %s is %s\n", text(server).c_str(), dead ? "dead" : "alive");
+    DEBUG(4, "wins_srv_is_dead: %s is %s\n", print_in_addr(server).c_str(),
+          dead ? "dead" : "alive");
     return dead;
 }
 
 void wins_srv_died(in_addr server, in_addr source) {
     if (is_zero_ip_v4(server) || wins_srv_is_dead(server, source))
         return;
-    gencache_set(wins_srv_keystr(server, source).c_str(), "DOWN",
-                 timeval_current().tv_sec + death_time);
-    DEBUG(4, "Marking wins server %s dead for %u seconds from source %s\n", text(server).c_str(),
-          unsigned{death_time}, text(source).c_str());
+    cache_for(wins_srv_keystr(server, source), "DOWN", death_time);
+    DEBUG(4, "Marking wins server %s dead for %u seconds from source %s\n",
+          print_in_addr(server).c_str(), unsigned{death_time}, print_in_addr(source).c_str());
 }
 
 void wins_srv_alive(in_addr server, in_addr source) {
     gencache_del(wins_srv_keystr(server, source).c_str());
-    DEBUG(4, "wins_srv_alive: marking wins server %s alive\n", text(server).c_str());
+    DEBUG(4, "wins_srv_alive: marking wins server %s alive\n", print_in_addr(server).c_str());
 }
 
 unsigned wins_srv_count() { return unsigned(servers().size()); }
@@ -97,7 +91,7 @@ in_addr wins_srv_ip_tag(const std::string &tag, in_addr source) {
         if (wins_srv_is_dead(ip, source))
             continue;
         DEBUG(6, "Current wins server for tag '%s' with source %s is %s\n", tag.c_str(),
-              text(source).c_str(), text(ip).c_str());
+              print_in_addr(source).c_str(), print_in_addr(ip).c_str());
         return ip;
     }
     return first.value_or(in_addr{});
