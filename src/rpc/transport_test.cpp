@@ -93,7 +93,9 @@ TEST(SocketTransport, AServerCannotGoOnAnsweringForEver) {
         }
         EXPECT_EQ(status, NT_STATUS_IO_TIMEOUT) << kind;
         EXPECT_LT(timeval_elapsed(start), 5);
-        EXPECT_FALSE(rpccli_is_connected(client)); // or the rest would answer the next call
+        // What is left of it answers no other call.
+        EXPECT_EQ(call_reverse(client, 1), NT_STATUS_CONNECTION_INVALID);
+        EXPECT_TRUE(client->answered); // nothing went out
     }
 }
 
