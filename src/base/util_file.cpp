@@ -152,8 +152,14 @@ bool file_save(const std::string &path, std::string_view contents) {
 }
 
 int vfdprintf(int fd, const char *format, va_list args) {
-    const std::string text = vformat_string(format, args);
-    return text.empty() ? 0 : int(sys_write(fd, text.data(), text.size()));
+    char *text;
+    int length = vasprintf(&text, format, args);
+    if (length < 0)
+        return length;
+    if (length > 0)
+        length = int(sys_write(fd, text, length));
+    free(text);
+    return length;
 }
 
 int fdprintf(int fd, const char *format, ...) {
