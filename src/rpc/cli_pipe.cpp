@@ -236,7 +236,7 @@ static void log_call(const ndr_interface_call *operation, int halves, const void
 
 static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_pipe_client *client,
                                     const ndr_interface_table *table, uint16_t opnum, void *call) {
-    client->answered = true; // as long as nothing has gone out
+    client->answered = true;
     constexpr size_t smallest_fragment = RPC_HEADER_LEN + 8 + 56; // headers, the largest verifier
     if (table->syntax_id != client->abstract_syntax || opnum >= table->num_calls ||
         !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment ||

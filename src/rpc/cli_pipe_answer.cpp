@@ -188,7 +188,7 @@ static evhub_task rpc_api_pipe_op(evhub_req *req, evhub_context *ev, rpc_answer 
     evhub_child step = transport->trans_send(req, ev, packet, client->max_recv_frag);
     if (step) {
         co_await step;
-        status = rpc_trans_recv(step, fragment);
+        status = evhub_req_take(step, fragment);
     } else {
         step.reset(rpc_write_send(req, ev, transport, packet));
         co_await step;

@@ -27,26 +27,26 @@ struct loopback : rpc_cli_transport {
         return count ? NT_STATUS_OK : NT_STATUS_PIPE_BROKEN;
     }
 
-    static evhub_task read_op(evhub_req *, evhub_context *, rpc_moved_state &state, loopback *self,
+    static evhub_task read_op(evhub_req *, evhub_context *, size_t &moved, loopback *self,
                               std::span<uint8_t> buffer) {
         DATA_BLOB got;
         const NTSTATUS status = self->give(got, buffer.size());
         std::ranges::copy(got, buffer.begin());
-        state.count = got.size();
+        moved = got.size();
         co_return status;
     }
-    static evhub_task write_op(evhub_req *, evhub_context *, rpc_moved_state &state, loopback *self,
+    static evhub_task write_op(evhub_req *, evhub_context *, size_t &moved, loopback *self,
                                std::span<const uint8_t> data) {
-        state.count = std::min(data.size(), self->piece);
+        moved = std::min(data.size(), self->piece);
         self->sent.emplace_back(data.begin(), data.end());
-        self->take(data.first(state.count));
+        self->take(data.first(moved));
         co_return 0;
     }
-    static evhub_task trans_op(evhub_req *, evhub_context *, rpc_trans_state &state, loopback *self,
+    static evhub_task trans_op(evhub_req *, evhub_context *, DATA_BLOB &reply, loopback *self,
                                std::span<const uint8_t> packet, uint32_t max_reply) {
         self->sent.emplace_back(packet.begin(), packet.end());
         self->take(packet);
-        co_return self->give(state.reply, max_reply);
+        co_return self->give(reply, max_reply);
     }
     evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) override {
         return evhub_run(ctx, ev, read_op, this, buffer);

@@ -3,22 +3,6 @@
 #include "base/debug.h"
 #include "evhub/evhub_task.h"
 
-NTSTATUS rpc_moved_recv(evhub_req *req, size_t &count) {
-    NTSTATUS status;
-    if (evhub_req_is_nterror(req, status))
-        return status;
-    count = evhub_req_data<rpc_moved_state>(req).count;
-    return NT_STATUS_OK;
-}
-
-NTSTATUS rpc_trans_recv(evhub_req *req, DATA_BLOB &reply) {
-    NTSTATUS status;
-    if (evhub_req_is_nterror(req, status))
-        return status;
-    reply = std::move(evhub_req_data<rpc_trans_state>(req).reply);
-    return NT_STATUS_OK;
-}
-
 NTSTATUS rpc_own_failure(NTSTATUS status) {
     return status == NT_STATUS_ACCESS_DENIED || status == NT_STATUS_UNSUCCESSFUL
                ? NT_STATUS_INVALID_NETWORK_RESPONSE
@@ -38,7 +22,7 @@ static evhub_task rpc_exact_op(evhub_req *req, evhub_context *ev, rpc_cli_transp
             step.reset(transport->read_send(req, ev, bytes));
         co_await step;
         size_t moved = 0;
-        const NTSTATUS status = rpc_moved_recv(step, moved);
+        const NTSTATUS status = evhub_req_take(step, moved);
         if (status != NT_STATUS_OK)
             co_return status;
         if (moved == 0 || moved > bytes.size())

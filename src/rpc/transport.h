@@ -10,11 +10,13 @@
 
 struct rpc_cli_transport { // a child of the client that uses it
     virtual ~rpc_cli_transport() = default;
-    // The buffers are the caller's until the request has ended.
+    // The buffers are the caller's until the request has ended. evhub_req_take gives how many bytes
+    // were moved, a size_t.
     virtual evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) = 0;
     virtual evhub_req *write_send(HMEM_CTX *ctx, evhub_context *ev,
                                   std::span<const uint8_t> data) = 0;
-    // Sends a packet and takes the beginning of its answer in one round trip. Null: cannot do that.
+    // Sends a packet and takes the beginning of its answer, a DATA_BLOB, in one round trip. Null:
+    // cannot do that.
     virtual evhub_req *trans_send(HMEM_CTX *, evhub_context *, std::span<const uint8_t> /*packet*/,
                                   uint32_t /*max_reply*/) {
         return nullptr;
@@ -23,16 +25,6 @@ struct rpc_cli_transport { // a child of the client that uses it
     virtual void disconnect() = 0;                           // nothing is under way
     virtual unsigned set_timeout(unsigned milliseconds) = 0; // the one before; 0 when disconnected
 };
-
-// Requests of every transport have one of these states.
-struct rpc_moved_state {
-    size_t count = 0;
-};
-struct rpc_trans_state {
-    DATA_BLOB reply;
-};
-NTSTATUS rpc_moved_recv(evhub_req *req, size_t &count); // read and write
-NTSTATUS rpc_trans_recv(evhub_req *req, DATA_BLOB &reply);
 
 // A failure that this side has found. NT_STATUS_ACCESS_DENIED and NT_STATUS_UNSUCCESSFUL are left
 // to the server: callers take them for its refusal, and go on without protection.

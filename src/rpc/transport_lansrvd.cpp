@@ -154,14 +154,14 @@ struct lansrvd_transport final : rpc_cli_transport {
 
 // Reads or writes, as `start` says.
 template <class Start>
-static evhub_task lansrvd_move_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
+static evhub_task lansrvd_move_op(evhub_req *req, evhub_context *ev, size_t &moved,
                                   lansrvd_transport *transport, Start start) {
     if (!transport->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
     output_reader output(ev, transport->conn);
     evhub_child move = start(transport->pipe, req, ev);
     co_await move;
-    const NTSTATUS status = rpc_moved_recv(move, state.count);
+    const NTSTATUS status = evhub_req_take(move, moved);
     if (status != NT_STATUS_OK)
         transport->disconnect();
     co_return status;

@@ -100,6 +100,6 @@ TEST_F(LansrvdTransport, WhoeverWaitsOnAnotherPipeIsToldOfTheEnd) {
     for (const auto &[i, status] : ends) {
         size_t count;
         ASSERT_TRUE(evhub_req_poll(reads[i], ev));
-        EXPECT_EQ(rpc_moved_recv(reads[i], count), status);
+        EXPECT_EQ(evhub_req_take(reads[i], count), status);
     }
 }

@@ -59,8 +59,8 @@ np_transport::~np_transport() {
     LOG(10, "rpc_pipe_destructor: closed %s\n", pipe_name.c_str());
 }
 
-static evhub_task np_read_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
-                             np_transport *pipe, std::span<uint8_t> buffer) {
+static evhub_task np_read_op(evhub_req *req, evhub_context *ev, size_t &moved, np_transport *pipe,
+                             std::span<uint8_t> buffer) {
     if (!pipe->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
     buffer = buffer.first(std::min<size_t>(buffer.size(), cli_read_andx_max_size(pipe->cli)));
@@ -73,12 +73,12 @@ static evhub_task np_read_op(evhub_req *req, evhub_context *ev, rpc_moved_state 
     if (status != NT_STATUS_OK)
         co_return status;
     std::ranges::copy(data, buffer.begin());
-    state.count = data.size();
+    moved = data.size();
     co_return 0;
 }
 
-static evhub_task np_write_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
-                              np_transport *pipe, std::span<const uint8_t> data) {
+static evhub_task np_write_op(evhub_req *req, evhub_context *ev, size_t &moved, np_transport *pipe,
+                              std::span<const uint8_t> data) {
     if (!pipe->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
     evhub_child write =
@@ -86,11 +86,11 @@ static evhub_task np_write_op(evhub_req *req, evhub_context *ev, rpc_moved_state
     co_await write;
     uint32_t written = 0;
     const NTSTATUS status = pipe->ended(cli_write_andx_recv(write, written));
-    state.count = written;
+    moved = written;
     co_return status;
 }
 
-static evhub_task np_trans_op(evhub_req *req, evhub_context *ev, rpc_trans_state &state,
+static evhub_task np_trans_op(evhub_req *req, evhub_context *ev, DATA_BLOB &reply,
                               np_transport *pipe, std::span<const uint8_t> packet,
                               uint32_t max_reply) {
     constexpr uint16_t transact_pipe = 0x26;
@@ -103,10 +103,10 @@ static evhub_task np_trans_op(evhub_req *req, evhub_context *ev, rpc_trans_state
                           .max_data = max_reply};
     evhub_child trans = cli_trans_send(req, ev, pipe->cli, request);
     co_await trans;
-    trans_reply reply;
-    const NTSTATUS status = cli_trans_recv(trans, reply);
-    state.reply = std::move(reply.data);
-    co_return pipe->received(status, state.reply.size(), max_reply);
+    trans_reply answer;
+    const NTSTATUS status = cli_trans_recv(trans, answer);
+    reply = std::move(answer.data);
+    co_return pipe->received(status, reply.size(), max_reply);
 }
 
 evhub_req *np_transport::read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) {

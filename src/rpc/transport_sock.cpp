@@ -26,7 +26,7 @@ struct sock_transport final : rpc_cli_transport {
 };
 
 template <class Byte> // const: they are written, else read
-static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, rpc_moved_state &state,
+static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, size_t &moved,
                                sock_transport *transport, std::span<Byte> bytes) {
     constexpr bool writes = std::is_const_v<Byte>;
     if (!transport->is_connected())
@@ -39,10 +39,10 @@ static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, rpc_moved_stat
     evhub_req_set_endtime(move, ev, transport->deadline());
     co_await move;
     int error = 0;
-    const ssize_t moved = writes ? async_send_recv(move, error) : async_recv_recv(move, error);
-    if (moved < 0)
+    const ssize_t size = writes ? async_send_recv(move, error) : async_recv_recv(move, error);
+    if (size < 0)
         co_return transport->failed(error);
-    state.count = size_t(moved);
+    moved = size_t(size);
     co_return 0;
 }
 
