@@ -73,13 +73,9 @@ static NTSTATUS start_server(rpc_cli_lansrvd_conn &conn) {
     return NT_STATUS_OK;
 }
 
-struct lansrvd_conn_state {
-    rpc_cli_lansrvd_conn *conn = nullptr;
-};
-
-static evhub_task lansrvd_conn_op(evhub_req *req, evhub_context *ev, lansrvd_conn_state &state,
+static evhub_task lansrvd_conn_op(evhub_req *req, evhub_context *ev, rpc_cli_lansrvd_conn *&conn,
                                   std::function<void(std::string_view)> stdout_fn) {
-    rpc_cli_lansrvd_conn *conn = state.conn = hmem_make<rpc_cli_lansrvd_conn>(req);
+    conn = hmem_make<rpc_cli_lansrvd_conn>(req);
     cli_state *cli = conn->cli = cli_initialise();
     if (!cli)
         co_return NT_STATUS_NO_MEMORY;
@@ -113,7 +109,7 @@ NTSTATUS rpc_cli_lansrvd_conn_init_recv(evhub_req *req, HMEM_CTX *ctx,
                                         rpc_cli_lansrvd_conn *&conn) {
     const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
     if (status == NT_STATUS_OK)
-        conn = hmem_move(ctx, evhub_req_data<lansrvd_conn_state>(req).conn);
+        conn = hmem_move(ctx, evhub_req_data<rpc_cli_lansrvd_conn *>(req));
     return status;
 }
 
@@ -182,17 +178,13 @@ evhub_req *lansrvd_transport::write_send(HMEM_CTX *ctx, evhub_context *ev,
     return evhub_run(ctx, ev, lansrvd_move_op<decltype(start)>, this, start);
 }
 
-struct lansrvd_open_state {
-    lansrvd_transport *transport = nullptr;
-};
-
-static evhub_task lansrvd_open_op(evhub_req *req, evhub_context *ev, lansrvd_open_state &state,
+static evhub_task lansrvd_open_op(evhub_req *req, evhub_context *ev, lansrvd_transport *&transport,
                                   rpc_cli_lansrvd_conn *conn, ndr_syntax_id interface) {
-    state.transport = hmem_make<lansrvd_transport>(req, conn);
+    transport = hmem_make<lansrvd_transport>(req, conn);
     output_reader output(ev, conn);
     evhub_child open = rpc_transport_np_init_send(req, ev, conn->cli, interface);
     co_await open;
-    co_return rpc_transport_np_init_recv(open, state.transport, state.transport->pipe);
+    co_return rpc_transport_np_init_recv(open, transport, transport->pipe);
 }
 
 evhub_req *rpc_transport_lansrvd_init_send(HMEM_CTX *ctx, evhub_context *ev,
@@ -205,7 +197,7 @@ NTSTATUS rpc_transport_lansrvd_init_recv(evhub_req *req, HMEM_CTX *ctx,
                                          rpc_cli_transport *&transport) {
     const NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
     if (status == NT_STATUS_OK)
-        transport = hmem_move(ctx, evhub_req_data<lansrvd_open_state>(req).transport);
+        transport = hmem_move(ctx, evhub_req_data<lansrvd_transport *>(req));
     return status;
 }
 
