@@ -294,13 +294,8 @@ static NTSTATUS make_filter(const ping_input &in, std::string &filter) {
     return NT_STATUS_OK;
 }
 
-struct cldap_netlogon_state {
-    cldap_search_io search;
-};
-
-static evhub_task netlogon_op(evhub_req *req, evhub_context *, cldap_netlogon_state &state,
+static evhub_task netlogon_op(evhub_req *req, evhub_context *, cldap_search_io &search,
                               cldap_socket *cldap, ping_input in) {
-    cldap_search_io &search = state.search;
     const NTSTATUS status = make_filter(in, search.in.filter);
     if (!NT_STATUS_IS_OK(status))
         co_return status;
@@ -333,7 +328,7 @@ static NTSTATUS read_ping(const std::optional<ldap_SearchResEntry> &entry, cldap
 NTSTATUS cldap_netlogon_recv(evhub_req *req, cldap_netlogon_io &io) {
     NTSTATUS status = evhub_req_simple_recv_ntstatus(req);
     if (NT_STATUS_IS_OK(status))
-        status = read_ping(evhub_req_data<cldap_netlogon_state>(req).search.out.response, io);
+        status = read_ping(evhub_req_data<cldap_search_io>(req).out.response, io);
     evhub_req_received(req);
     return status;
 }
