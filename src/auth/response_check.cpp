@@ -116,77 +116,78 @@ static NTSTATUS plaintext_password_check(bool lanman_auth, std::span<const uint8
                                stored_nt);
 }
 
-NTSTATUS ntlm_password_check(bool lanman_auth, bool ntlm_auth, uint32_t logon_parameters,
-                             std::span<const uint8_t> challenge,
-                             std::span<const uint8_t> lm_response,
-                             std::span<const uint8_t> nt_response, const std::string &username,
-                             const std::string &client_username, const std::string &client_domain,
-                             const secret &stored_lanman, const secret &stored_nt,
-                             secret &user_sess_key, secret &lm_sess_key) {
-    const char *name = username.c_str();
-    if (stored_nt.empty())
-        DEBUG(3, "ntlm_password_check: NO NT password stored for user %s.\n", name);
-    user_sess_key = lm_sess_key = secret();
+namespace {
 
-    if (logon_parameters & MSV1_0_CLEARTEXT_PASSWORD_ALLOWED && challenge.size() == 8 &&
-        all_zero(challenge))
-        return plaintext_password_check(lanman_auth, lm_response, nt_response, username,
-                                        stored_lanman, stored_nt);
+// One logon: what is allowed, what came, what is stored, and the keys that the right response
+// gives.
+struct response_check {
+    const bool lanman_auth, ntlm_auth;
+    const std::span<const uint8_t> challenge, lm_response, nt_response;
+    const std::string &username, &client_username, &client_domain;
+    const secret &stored_lanman, &stored_nt;
+    secret &user_sess_key, &lm_sess_key;
+    const char *const name = username.c_str(); // for the log
+    const std::string upper_case_domain = strupper_hmem(client_domain), no_domain = {};
 
-    // The client may have hashed its domain as it is, in upper case or not at all. Gives the one
-    // that fits.
-    const std::string upper_case_domain = strupper_hmem(client_domain), no_domain;
-    const auto check_domains = [&](std::span<const uint8_t> response, const char *as_given,
-                                   const char *upper_case, const char *without, secret &key) {
-        const std::pair<const char *, const std::string *> forms[] = {
-            {as_given, &client_domain}, {upper_case, &upper_case_domain}, {without, &no_domain}};
-        for (const auto &[text, domain] : forms) {
-            DEBUG(4, "ntlm_password_check: Checking %s\n",
-                  format_string(text, domain->c_str()).c_str());
-            if (smb_pwd_check_ntlmv2(response, stored_nt, challenge, client_username, *domain, key))
-                return domain;
+    std::optional<NTSTATUS> by_nt_response(); // none: the other response decides
+    NTSTATUS by_lm_response();
+
+  private:
+    const std::string *check_ntlmv2(std::span<const uint8_t> response, const char *as_given,
+                                    const char *upper_case, const char *without);
+    bool check_lanman();
+};
+
+} // namespace
+
+// The client may have hashed its domain as it is, in upper case or not at all. Gives the one that
+// fits; null: none.
+const std::string *response_check::check_ntlmv2(std::span<const uint8_t> response,
+                                                const char *as_given, const char *upper_case,
+                                                const char *without) {
+    const std::pair<const char *, const std::string *> forms[] = {
+        {as_given, &client_domain}, {upper_case, &upper_case_domain}, {without, &no_domain}};
+    for (const auto &[text, domain] : forms) {
+        DEBUG(4, "ntlm_password_check: Checking %s\n",
+              format_string(text, domain->c_str()).c_str());
+        if (smb_pwd_check_ntlmv2(response, stored_nt, challenge, client_username, *domain,
+                                 user_sess_key)) {
+            lm_sess_key = first_of(user_sess_key, 8);
+            return domain;
         }
-        return static_cast<const std::string *>(nullptr);
-    };
+    }
+    return nullptr;
+}
 
+std::optional<NTSTATUS> response_check::by_nt_response() {
     if (!nt_response.empty() && nt_response.size() < 24)
         DEBUG(2, "ntlm_password_check: invalid NT password length (%lu) for user %s\n",
               (unsigned long)nt_response.size(), name);
-
-    if (nt_response.size() > 24 && !stored_nt.empty()) {
-        if (check_domains(nt_response, "NTLMv2 password with domain [%s]",
-                          "NTLMv2 password with uppercased version of domain [%s]",
-                          "NTLMv2 password without a domain", user_sess_key)) {
-            lm_sess_key = first_of(user_sess_key, 8);
+    if (nt_response.size() < 24 || stored_nt.empty())
+        return {};
+    if (nt_response.size() > 24) {
+        if (check_ntlmv2(nt_response, "NTLMv2 password with domain [%s]",
+                         "NTLMv2 password with uppercased version of domain [%s]",
+                         "NTLMv2 password without a domain"))
             return NT_STATUS_OK;
-        }
         DEBUG(3, "ntlm_password_check: NTLMv2 password check failed\n");
-    } else if (nt_response.size() == 24 && !stored_nt.empty()) {
-        if (ntlm_auth) {
-            DEBUG(4, "ntlm_password_check: Checking NT MD4 password\n");
-            if (smb_pwd_check_ntlmv1(nt_response, stored_nt, challenge, &user_sess_key)) {
-                if (lanman_auth)
-                    lm_sess_key = first_of(stored_lanman, 8);
-                return NT_STATUS_OK;
-            }
-            DEBUG(3, "ntlm_password_check: NT MD4 password check failed for user %s\n", name);
-            return NT_STATUS_WRONG_PASSWORD;
-        }
+        return {};
+    }
+    if (!ntlm_auth) {
         DEBUG(2, "ntlm_password_check: NTLMv1 passwords NOT PERMITTED for user %s\n", name);
+        return {};
     }
-
-    // What else the LM response may hold.
-    if (lm_response.empty()) {
-        DEBUG(3, "ntlm_password_check: NEITHER LanMan nor NT password supplied for user %s\n",
-              name);
+    DEBUG(4, "ntlm_password_check: Checking NT MD4 password\n");
+    if (!smb_pwd_check_ntlmv1(nt_response, stored_nt, challenge, &user_sess_key)) {
+        DEBUG(3, "ntlm_password_check: NT MD4 password check failed for user %s\n", name);
         return NT_STATUS_WRONG_PASSWORD;
     }
-    if (lm_response.size() < 24) {
-        DEBUG(2, "ntlm_password_check: invalid LanMan password length (%lu) for user %s\n",
-              (unsigned long)lm_response.size(), name);
-        return NT_STATUS_WRONG_PASSWORD;
-    }
+    if (lanman_auth)
+        lm_sess_key = first_of(stored_lanman, 8);
+    return NT_STATUS_OK;
+}
 
+bool response_check::check_lanman() {
     if (!lanman_auth) {
         DEBUG(3, "ntlm_password_check: Lanman passwords NOT PERMITTED for user %s\n", name);
     } else if (stored_lanman.empty()) {
@@ -201,12 +202,27 @@ NTSTATUS ntlm_password_check(bool lanman_auth, bool ntlm_auth, uint32_t logon_pa
               name);
     } else {
         DEBUG(4, "ntlm_password_check: Checking LM password\n");
-        if (smb_pwd_check_ntlmv1(lm_response, stored_lanman, challenge, nullptr)) {
-            keys_of_lanman(stored_lanman, user_sess_key, lm_sess_key);
-            return NT_STATUS_OK;
-        }
+        return smb_pwd_check_ntlmv1(lm_response, stored_lanman, challenge, nullptr);
     }
+    return false;
+}
 
+// It may hold one of three things.
+NTSTATUS response_check::by_lm_response() {
+    if (lm_response.empty()) {
+        DEBUG(3, "ntlm_password_check: NEITHER LanMan nor NT password supplied for user %s\n",
+              name);
+        return NT_STATUS_WRONG_PASSWORD;
+    }
+    if (lm_response.size() < 24) {
+        DEBUG(2, "ntlm_password_check: invalid LanMan password length (%lu) for user %s\n",
+              (unsigned long)lm_response.size(), name);
+        return NT_STATUS_WRONG_PASSWORD;
+    }
+    if (check_lanman()) {
+        keys_of_lanman(stored_lanman, user_sess_key, lm_sess_key);
+        return NT_STATUS_OK;
+    }
     if (stored_nt.empty()) {
         DEBUG(4, "ntlm_password_check: LM password check failed for user, no NT password %s\n",
               name);
@@ -214,34 +230,55 @@ NTSTATUS ntlm_password_check(bool lanman_auth, bool ntlm_auth, uint32_t logon_pa
     }
 
     if (const std::string *domain =
-            check_domains(lm_response, "LMv2 password with domain %s",
-                          "LMv2 password with upper-cased version of domain %s",
-                          "LMv2 password without a domain", user_sess_key)) {
-        if (nt_response.size() > 24) // the client's key comes from this one, right or wrong
+            check_ntlmv2(lm_response, "LMv2 password with domain %s",
+                         "LMv2 password with upper-cased version of domain %s",
+                         "LMv2 password without a domain")) {
+        if (nt_response.size() > 24 && // the client's key comes from this one, right or wrong
             smb_sess_key_ntlmv2(nt_response, stored_nt, challenge, client_username, *domain,
-                                user_sess_key);
-        lm_sess_key = first_of(user_sess_key, 8);
+                                user_sess_key))
+            lm_sess_key = first_of(user_sess_key, 8);
         return NT_STATUS_OK;
     }
 
     DEBUG(4, "ntlm_password_check: Checking NT MD4 password in LM field\n");
-    if (ntlm_auth) {
-        if (smb_pwd_check_ntlmv1(lm_response, stored_nt, challenge, nullptr)) {
-            if (lanman_auth && !stored_lanman.empty())
-                keys_of_lanman(stored_lanman, user_sess_key, lm_sess_key);
-            return NT_STATUS_OK;
-        }
-        DEBUG(3,
-              "ntlm_password_check: LM password, NT MD4 password in LM field and LMv2 failed for "
-              "user %s\n",
-              name);
-    } else {
+    if (!ntlm_auth) {
         DEBUG(3,
               "ntlm_password_check: LM password and LMv2 failed for user %s, and NT MD4 password "
               "in LM field not permitted\n",
               name);
+        return refused(username);
     }
-    return refused(username);
+    if (!smb_pwd_check_ntlmv1(lm_response, stored_nt, challenge, nullptr)) {
+        DEBUG(3,
+              "ntlm_password_check: LM password, NT MD4 password in LM field and LMv2 failed for "
+              "user %s\n",
+              name);
+        return refused(username);
+    }
+    if (lanman_auth && !stored_lanman.empty())
+        keys_of_lanman(stored_lanman, user_sess_key, lm_sess_key);
+    return NT_STATUS_OK;
+}
+
+NTSTATUS ntlm_password_check(bool lanman_auth, bool ntlm_auth, uint32_t logon_parameters,
+                             std::span<const uint8_t> challenge,
+                             std::span<const uint8_t> lm_response,
+                             std::span<const uint8_t> nt_response, const std::string &username,
+                             const std::string &client_username, const std::string &client_domain,
+                             const secret &stored_lanman, const secret &stored_nt,
+                             secret &user_sess_key, secret &lm_sess_key) {
+    if (stored_nt.empty())
+        DEBUG(3, "ntlm_password_check: NO NT password stored for user %s.\n", username.c_str());
+    user_sess_key = lm_sess_key = secret();
+    if (logon_parameters & MSV1_0_CLEARTEXT_PASSWORD_ALLOWED && challenge.size() == 8 &&
+        all_zero(challenge))
+        return plaintext_password_check(lanman_auth, lm_response, nt_response, username,
+                                        stored_lanman, stored_nt);
+    response_check check{lanman_auth,   ntlm_auth, challenge,       lm_response,
+                         nt_response,   username,  client_username, client_domain,
+                         stored_lanman, stored_nt, user_sess_key,   lm_sess_key};
+    const auto decided = check.by_nt_response();
+    return decided ? *decided : check.by_lm_response();
 }
 
 NTSTATUS hash_password_check(bool lanman_auth, const secret &client_lanman, const secret &client_nt,
