@@ -104,6 +104,7 @@ static NTSTATUS cli_pipe_validate_current_pdu(rpc_pipe_client *client, RPC_HDR &
         LOG(1, "cli_pipe_validate_current_pdu: Bind NACK received from %s!\n", peer.c_str());
         return NT_STATUS_NETWORK_ACCESS_DENIED;
     case DCERPC_PKT_FAULT:
+        hdr.flags |= RPC_FLG_LAST; // whatever it says, nothing follows
         if (!smb_io_rpc_hdr_resp("rpc_hdr_resp", response, ps, 0)) {
             LOG(5, "cli_pipe_validate_current_pdu: failed to unmarshal RPC_HDR_RESP.\n");
             return NT_STATUS_BUFFER_TOO_SMALL;

@@ -180,6 +180,19 @@ TEST_F(CliPipe, WhatAServerMayAnswerToACall) {
     }
 }
 
+TEST_F(CliPipe, AFaultEndsAnAnswerAnythingElseMustSaySo) {
+    no_log quiet;
+    ASSERT_EQ(bind(), NT_STATUS_OK);
+    for (const auto &[type, given_up] : {std::pair(3, false), {16, true}}) {
+        peer.tamper = [type = type](DATA_BLOB &packet) {
+            packet = {5, 0, uint8_t(type), 0, 16, 0, 0, 0, 32, 0}; // neither the first nor the last
+            packet.resize(32);
+        };
+        EXPECT_NE(call(1), NT_STATUS_OK);
+        EXPECT_EQ(pipe->given_up, given_up) << type;
+    }
+}
+
 TEST_F(CliPipe, TheByteOrderOfAnAnswerStays) {
     no_log quiet;
     peer.max_frag = 100;

@@ -9,6 +9,7 @@ struct loopback : rpc_cli_transport {
     rpc_peer &peer;
     size_t piece = SIZE_MAX; // no operation moves more
     bool transacts = false;  // can write and read at once
+    bool given_up = false;   // its user no longer trusts it
     std::vector<DATA_BLOB> sent;
     DATA_BLOB waiting;
 
@@ -60,7 +61,7 @@ struct loopback : rpc_cli_transport {
         return transacts ? evhub_run(ctx, ev, trans_op, this, packet, max_reply) : nullptr;
     }
     bool is_connected() override { return true; }
-    void disconnect() override {}
+    void disconnect() override { given_up = true; }
     unsigned set_timeout(unsigned) override { return 0; }
 };
 
