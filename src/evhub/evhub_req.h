@@ -56,8 +56,8 @@ bool evhub_req_failed(const evhub_req *req, E &error, E timed_out, E no_memory, 
 bool evhub_req_is_unix_error(const evhub_req *req, int &perrno);   // ETIMEDOUT after the end time
 bool evhub_req_is_nterror(const evhub_req *req, NTSTATUS &status); // NT_STATUS_IO_TIMEOUT then
 NTSTATUS evhub_req_simple_recv_ntstatus(const evhub_req *req);     // leaves the request unreceived
-template <class S>
-NTSTATUS evhub_req_take(evhub_req *req, S &result); // the state record is all of it
+// The same for a _recv whose result is the whole state record: moves it out on success.
+template <class S> NTSTATUS evhub_req_take(evhub_req *req, S &result);
 
 // The results are taken: releases the state record and all that is still under way.
 void evhub_req_received(evhub_req *req);
