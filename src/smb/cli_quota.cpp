@@ -139,19 +139,21 @@ bool cli_set_user_quota(cli_state *cli, uint16_t fnum, const SMB_NTQUOTA_STRUCT 
     return !cli_is_error(cli);
 }
 
-// False: a record is damaged, and the listing ends there.
+// False: the listing ends here, since no record came or a damaged one.
 static bool append_quotas(std::span<const uint8_t> data, SMB_NTQUOTA_LIST &quotas) {
-    for (uint32_t next = 1; next != 0 && data.size() >= 8;) {
+    constexpr size_t header = 8;
+    if (data.size() < header)
+        return false;
+    uint32_t next = 0;
+    do {
         SMB_NTQUOTA_STRUCT quota;
+        data = data.subspan(next);
         if (!parse_quota_record(data, next, quota)) {
             DEBUG(1, "Failed to parse the quota record\n");
             return false;
         }
         quotas.push_back(quota);
-        if (next > data.size())
-            break;
-        data = data.subspan(next);
-    }
+    } while (next != 0 && next + header <= data.size());
     return true;
 }
 
@@ -171,7 +173,7 @@ bool cli_list_user_quota(cli_state *cli, uint16_t fnum, SMB_NTQUOTA_LIST &quotas
         received += reply.data.size();
         if (cli_is_error(cli) || received > most)
             return false;
-        if (reply.data.empty() || !append_quotas(reply.data, found))
+        if (!append_quotas(reply.data, found))
             break;
     }
     quotas.assign(found.rbegin(), found.rend());

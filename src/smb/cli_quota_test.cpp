@@ -67,6 +67,8 @@ TEST(Quotas, AListHasTheNewestFirst) {
          line(1) + "ok 1"},
         {"list_user_quota 5", start, "0 00000000 " + record(40, world, 1) + record(0, world, 2),
          "ok 0"},
+        {"list_user_quota 5", start + more, two + "0 00000000 00000000000000", // room for no record
+         line(2) + line(1) + "ok 2"},
     });
 }
 
