@@ -6,9 +6,9 @@
 
 // ---- what a status means
 
-constexpr int ACCESS_DENIED = 5, NOT_SUPPORTED = 50, GROUP_NOT_FOUND = 2220, USER_NOT_FOUND = 2221,
-              GROUP_EXISTS = 2223, USER_EXISTS = 2224, USER_NOT_IN_GROUP = 2237,
-              FILE_ID_NOT_FOUND = 2314;
+constexpr int ACCESS_DENIED = 5, NOT_SUPPORTED = 50, NETWORK_ACCESS_DENIED = 65,
+              GROUP_NOT_FOUND = 2220, USER_NOT_FOUND = 2221, GROUP_EXISTS = 2223,
+              USER_EXISTS = 2224, USER_NOT_IN_GROUP = 2237, FILE_ID_NOT_FOUND = 2314;
 
 enum : uint16_t { // opcodes whose refusals have texts
     SERVICE_ENUM = 39,
@@ -55,8 +55,9 @@ constexpr struct {
 // A reply of nothing but a status is none. `name`: of a call whose every refusal is logged.
 static int told(const rap_reply &reply, const char *name = nullptr) {
     const int status = reply.params.size() > 2 ? reply.status : int{RAP_NO_STATUS};
+    const int reason = status == NETWORK_ACCESS_DENIED ? ACCESS_DENIED : status;
     const auto *row = std::ranges::find_if(refusals, [&](const auto &refusal) {
-        return refusal.opcode == reply.opcode && refusal.status == status;
+        return refusal.opcode == reply.opcode && refusal.status == reason;
     });
     if (row != std::end(refusals))
         DEBUG(1, "%s", row->text);

@@ -36,6 +36,25 @@ TEST(RapAdministration, OrdersAreAnsweredByAStatus) {
     });
 }
 
+TEST(RapAdministration, TheLogTellsWhyAnOrderWasRefused) {
+    setup_logging("test", true);
+    const int before = std::exchange(debug_level[DEBUG_ALL], 4);
+    for (const auto &[status, told] : {std::pair{5, "Access Denied\n"},
+                                       {65, "Access Denied\n"},
+                                       {2221, "User does not exist\n"},
+                                       {2222, "NetUserDelete res=2222\n"}}) {
+        fake_smb server;
+        server.script({"rap 55 0 " + le16(uint16_t(status)) + "0000 -"});
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(cli_NetUserDelete(client.cli, "ann"), status);
+        dbgflush();
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), told);
+    }
+    debug_level[DEBUG_ALL] = before;
+}
+
 TEST(RapAdministration, WhatIsAddedTravelsInARecordWithItsTextsBehindIt) {
     const std::string done = "0 00000000 -";
     expect_operations({
