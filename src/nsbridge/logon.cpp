@@ -372,7 +372,7 @@ nsbcErr nsbcCredentialCache(const nsbcCredentialCacheParams &params,
     request.put(UID, getuid());
     for (const nsbcNamedBlob &blob : params.blobs) { // only the first of either goes out
         const bool initial = strequal(blob.name, "initial_blob");
-        if (!initial && !strequal(blob.name, "challenge_blob"))
+        if (blob.data.empty() || (!initial && !strequal(blob.name, "challenge_blob")))
             continue;
         request.put(initial ? INITIAL_LENGTH : CHALLENGE_LENGTH, uint32_t(blob.data.size()));
         request.extra = blob.data;

@@ -292,7 +292,9 @@ TEST(CredentialCache, OneBlobGoesOutAndTokenAndKeyComeBack) {
     nsbcCredentialCacheInfo info;
     ASSERT_EQ(nsbcCredentialCache({.account_name = "u",
                                    .domain_name = "DOM",
-                                   .blobs = {challenge, {"initial_blob", 0, secret("first")}}},
+                                   .blobs = {{"initial_blob", 0, {}}, // has nothing to send
+                                             challenge,
+                                             {"initial_blob", 0, secret("second")}}},
                                   info),
               NSBC_ERR_SUCCESS);
     EXPECT_EQ(daemon.commands(), (commands{0, 48, 38, 64}));
