@@ -129,6 +129,8 @@ struct NETLOGON_SAM_LOGON_REQUEST : netlogon_trailer {
             DATA_BLOB padding;
             v.with_flags(NDR_ALIGN4, [&] { v("_pad", padding); });
             v("sid", r.sid, wire::subcontext<>{0, sid_size});
+        } else if constexpr (decltype(v.pulling)::value) {
+            r.sid = {};
         }
         netlogon_trailer::ndr(v, r);
     }

@@ -100,6 +100,7 @@ TEST(NetlogonPing, TheRequestAlignsItsSid) {
     DATA_BLOB blob;
     ASSERT_EQ(ndr_push_struct_blob(blob, request), NDR_ERR_SUCCESS);
     EXPECT_EQ(blob.size(), 63u);
+    const DATA_BLOB without_sid = blob;
     request.sid = *dom_sid_parse_hmem("S-1-5-21-1-2-3");
     ASSERT_EQ(ndr_push_struct_blob(blob, request), NDR_ERR_SUCCESS);
     EXPECT_EQ(blob.size(), 88u);
@@ -107,6 +108,8 @@ TEST(NetlogonPing, TheRequestAlignsItsSid) {
     NETLOGON_SAM_LOGON_REQUEST read;
     ASSERT_EQ(ndr_pull_struct_blob_all(blob, read), NDR_ERR_SUCCESS);
     EXPECT_EQ(dom_sid_string(read.sid), "S-1-5-21-1-2-3");
+    ASSERT_EQ(ndr_pull_struct_blob_all(without_sid, read), NDR_ERR_SUCCESS);
+    EXPECT_EQ(read.sid, dom_sid());
 
     nbt_netlogon_packet packet;
     packet.logon = request;
