@@ -241,6 +241,8 @@ static NTSTATUS read_answer(const DATA_BLOB &datagram, cldap_search_io &io) {
         return LDAP_PROTOCOL_ERROR;
     io.out.result = std::get<ldap_Result>(std::move(message.r));
     const int32_t code = io.out.result.resultcode;
+    if (code >> 24) // as a status it would be another one, or none
+        return LDAP_PROTOCOL_ERROR;
     return code ? NT_STATUS_LDAP(uint32_t(code)) : NT_STATUS_OK;
 }
 

@@ -33,6 +33,19 @@ udp_peer::play answer_with(const std::vector<std::string> &values, int32_t code 
     };
 }
 
+// A failure whose number, added to that of the first LDAP status, comes round to success.
+udp_peer::replies huge_code(std::span<const uint8_t> question) {
+    asn1_data asked, answer;
+    ldap_message message;
+    asn1_load_nocopy(asked, question);
+    EXPECT_EQ(ldap_decode(asked, message), NT_STATUS_OK);
+    asn1_push_tag(answer, BER_SEQUENCE);
+    asn1_write_Integer(answer, message.messageid);
+    asn1_write(answer, unhex("650a 0a040e000000 0400 0400"));
+    asn1_pop_tag(answer);
+    return {answer.own};
+}
+
 std::string marshalled(const netlogon_samlogon_response &r) {
     DATA_BLOB blob;
     EXPECT_EQ(push_netlogon_samlogon_response(blob, r), NT_STATUS_OK);
@@ -91,6 +104,7 @@ TEST(Cldap, TakesNothingElseForAnAnswer) {
         {answer_with({dc, dc}), NT_STATUS_UNEXPECTED_NETWORK_ERROR},
         {answer_with({"x"}), NT_STATUS_UNEXPECTED_NETWORK_ERROR},
         {answer_with({}, 32), NT_STATUS_LDAP(32)},
+        {huge_code, LDAP_PROTOCOL_ERROR},
         {[](auto) {
              return udp_peer::replies{DATA_BLOB{1, 2, 3}};
          },
