@@ -102,8 +102,8 @@ NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string>
                      std::vector<ip_service> &list, dc_lookup_type type, bool &ordered) {
     list.clear();
     std::string order = strlower_hmem(lp_name_resolve_order());
-    if (type == DC_ADS_ONLY)
-        order = order.find("host") != std::string::npos ? "ads" : "NULL";
+    if (type == DC_ADS_ONLY) // "lmhosts" allows no DNS
+        order = in_list("host", order, true) || in_list("hosts", order, true) ? "ads" : "NULL";
     if (type == DC_KDC_ONLY)
         order = "kdc";
     ordered = type != DC_NORMAL_LOOKUP && order != "NULL"; // DNS sorts by preference

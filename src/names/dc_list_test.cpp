@@ -4,6 +4,8 @@
 #include "evhub/interface.h"
 #include "names/dc_list.h"
 #include "names/namecache.h"
+#include "names/test_dns.h"
+#include "names/testing.h"
 
 #include <fstream>
 
@@ -77,8 +79,18 @@ TEST(DcList, TheServerUsedLastIsTriedFirst) {
 
 TEST(DcList, DnsIsAskedOnlyWhereHostsMayBe) {
     in_domain([] {
+        udp_peer server("127.0.0.1", 0, [](std::span<const uint8_t> question) {
+            DATA_BLOB reply(question.begin(), question.end());
+            put_be16(&reply[2], 0x8183); // there is no such name
+            return udp_peer::replies{reply};
+        });
+        use_dns_server(server.port());
         std::vector<ip_service> list;
         EXPECT_EQ(get_sorted_dc_list("sales", {}, list, true), NT_STATUS_NO_LOGON_SERVERS);
+        EXPECT_EQ(server.asked(), 0);
+        lp_set_name_resolve_order("lmhosts Host");
+        EXPECT_EQ(get_sorted_dc_list("sales", {}, list, true), NT_STATUS_NO_LOGON_SERVERS);
+        EXPECT_EQ(server.asked(), 1);
     });
 }
 
