@@ -96,6 +96,15 @@ NTSTATUS cli_read_andx_recv(evhub_req *req, std::span<const uint8_t> &data, size
 
 // ---- one write
 
+// A server that takes 32 bits of an offset would write over other data.
+static bool fits_32_bits(uint64_t offset, size_t size) {
+    constexpr uint64_t end = uint64_t{1} << 32;
+    return offset <= end && size <= end - offset;
+}
+static bool can_place(const cli_state *cli, uint64_t offset, size_t size) {
+    return cli->capabilities & CAP_LARGE_FILES || fits_32_bits(offset, size);
+}
+
 static smb_request write_andx(const cli_state *cli, uint16_t fnum, uint16_t mode,
                               std::span<const uint8_t> data, uint64_t offset, uint16_t remaining) {
     smb_request request{.command = SMBwriteX, .data = data, .data_offset_at = 22};
@@ -110,11 +119,16 @@ static smb_request write_andx(const cli_state *cli, uint16_t fnum, uint16_t mode
 smb_request cli_write_andx_create(const cli_state *cli, uint16_t fnum, uint16_t mode,
                                   std::span<const uint8_t> data, uint64_t offset) {
     const size_t size = std::min<size_t>(data.size(), cli_write_andx_max_size(cli, mode));
-    return write_andx(cli, fnum, mode, data.first(size), offset, 0);
+    smb_request request = write_andx(cli, fnum, mode, data.first(size), offset, 0);
+    if (!can_place(cli, offset, size))
+        request.words.fail();
+    return request;
 }
 
 evhub_req *cli_write_andx_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                                uint16_t mode, std::span<const uint8_t> data, uint64_t offset) {
+    if (!can_place(cli, offset, data.size()))
+        return cli_smb_refuse(ctx, ev, NT_STATUS_INVALID_PARAMETER);
     return cli_smb_send(ctx, ev, cli, cli_write_andx_create(cli, fnum, mode, data, offset));
 }
 
@@ -281,8 +295,15 @@ NTSTATUS cli_push(cli_state *cli, uint16_t fnum, uint16_t mode, uint64_t start, 
 
 // ---- writing by calls that block
 
+static ssize_t refuse(cli_state *cli, NTSTATUS reason) {
+    cli_set_error(cli, reason);
+    return -1;
+}
+
 ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const uint8_t> data,
                   uint64_t offset) {
+    if (!can_place(cli, offset, data.size()))
+        return refuse(cli, NT_STATUS_INVALID_PARAMETER);
     const size_t under_way = std::max<size_t>(cli->max_mpx, 2) - 1;
     const size_t block = cli_write_andx_max_size(cli, mode);
     const size_t blocks = (data.size() + block - 1) / block;
@@ -312,6 +333,8 @@ ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const 
 
 ssize_t cli_smbwrite(cli_state *cli, uint16_t fnum, std::span<const uint8_t> data,
                      uint32_t offset) {
+    if (!fits_32_bits(offset, data.size()))
+        return refuse(cli, NT_STATUS_INVALID_PARAMETER);
     size_t done = 0;
     while (done < data.size()) {
         const auto part = data.subspan(

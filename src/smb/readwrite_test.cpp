@@ -122,6 +122,29 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(cli_push(cli, 5, 0, 0, 0, source), NT_STATUS_UNEXPECTED_NETWORK_ERROR);
 }
 
+// Without its upper half the offset is that of other data.
+TEST_F(ReadWrite, WhatAServerCannotPlaceIsNotWritten) {
+    constexpr uint64_t far = uint64_t{1} << 32;
+    const auto source = [left = 4](std::span<uint8_t>) mutable {
+        return size_t(std::exchange(left, 0));
+    };
+    EXPECT_FALSE(cli_write_andx_create(cli, 5, 0, bytes_of("abcd"), far).words.ok());
+    EXPECT_EQ(cli_push(cli, 5, 0, far, 0, source), NT_STATUS_INVALID_PARAMETER);
+    for (const auto &write :
+         {+[](cli_state *c) { return cli_write(c, 5, 0, bytes_of("ab"), far); },
+          +[](cli_state *c) { return cli_smbwrite(c, 5, bytes_of("ab"), 0xFFFFFFFF); }}) {
+        cli_reset_error(cli);
+        EXPECT_EQ(write(cli), -1);
+        EXPECT_EQ(cli_nt_error(cli), NT_STATUS_INVALID_PARAMETER);
+    }
+    EXPECT_TRUE(heard().empty());
+
+    cli->capabilities |= CAP_LARGE_FILES;
+    say({1, SMBwriteX, "ff000000 0200 0000 0000 0000"});
+    EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("ab"), far), 2);
+    EXPECT_EQ(heard_words().substr(48), "01000000");
+}
+
 TEST_F(ReadWrite, APipeIsToldWhereAMessageBegins) {
     say({1, SMBwriteX, "ff000000 0400 0000 0000 0000"});
     EXPECT_EQ(cli_write(cli, 5, PIPE_START_MESSAGE, bytes_of("abcd"), 0), 4);
