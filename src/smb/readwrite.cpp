@@ -328,7 +328,8 @@ ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const 
     }
     if (error != NT_STATUS_OK)
         cli_set_error(cli, error);
-    return written > data.size() ? -1 : ssize_t(written);
+    return written > data.size() ? refuse(cli, NT_STATUS_INVALID_NETWORK_RESPONSE)
+                                 : ssize_t(written);
 }
 
 ssize_t cli_smbwrite(cli_state *cli, uint16_t fnum, std::span<const uint8_t> data,
@@ -346,7 +347,7 @@ ssize_t cli_smbwrite(cli_state *cli, uint16_t fnum, std::span<const uint8_t> dat
             return -1;
         const size_t written = cli_reply(cli).words.u16(0);
         if (written > part.size())
-            return -1;
+            return refuse(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
         if (written == 0)
             break;
         done += written;

@@ -114,8 +114,10 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(heard_bytes(), "01010064");
     say({3, SMBwrite, "0500"});
     EXPECT_EQ(cli_smbwrite(cli, 5, bytes_of("abcd"), 0), -1);
+    EXPECT_EQ(cli_nt_error(cli), NT_STATUS_INVALID_NETWORK_RESPONSE);
     say({4, SMBwriteX, "ff000000 0500 0000 0000 0000"});
     EXPECT_EQ(cli_write(cli, 5, 0, bytes_of("abcd"), 0), -1);
+    EXPECT_EQ(cli_nt_error(cli), NT_STATUS_INVALID_NETWORK_RESPONSE);
 
     const auto source = [](std::span<uint8_t>) { return size_t{3}; };
     say({5, SMBwriteX, "ff000000 0000 0000 0000 0000"});
