@@ -60,6 +60,18 @@ TEST(FileControl, DamagedListsOfAttributesAreRefused) {
     }
 }
 
+TEST(FileControl, ADamagedListIsTheReasonOfItsFailure) {
+    fake_smb server;
+    server.on_trans(SMBtrans2, 7, [](const fake_trans &) -> fake_trans_reply {
+        return {.params = {0, 0}, .data = {5, 0, 0, 0}};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+    std::vector<ea_struct> found;
+    EXPECT_FALSE(cli_get_ea_list_fnum(client.cli, 5, found));
+    EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE);
+}
+
 TEST(FileControl, ChangesStandBehindEachOther) {
     const auto changes = [](const std::string &params) {
         std::vector<notify_change> found;

@@ -28,6 +28,7 @@ std::optional<security_descriptor> cli_query_secdesc(cli_state *cli, uint16_t fn
     status = unmarshall_sec_desc(reply.data, sd);
     if (status != NT_STATUS_OK) {
         DEBUG(10, "unmarshall_sec_desc failed: %s\n", nt_errstr(status).c_str());
+        cli_set_error(cli, status);
         return {};
     }
     return sd;
@@ -38,6 +39,7 @@ bool cli_set_secdesc(cli_state *cli, uint16_t fnum, const security_descriptor &s
     const NTSTATUS status = marshall_sec_desc(sd, data);
     if (status != NT_STATUS_OK) {
         DEBUG(10, "marshall_sec_desc failed: %s\n", nt_errstr(status).c_str());
+        cli_set_error(cli, status);
         return false;
     }
     const bool dacl = sd.type & SEC_DESC_DACL_PRESENT; // even one without a list, which allows all

@@ -1,4 +1,5 @@
 #include "smb/by_heart.h"
+#include "smb/cli_secdesc.h"
 
 namespace {
 
@@ -27,6 +28,17 @@ TEST(Descriptors, WhatWasReadCanBeSetAgain) {
         {"query_secdesc 5", query, "0xc0000022 - -", "fail"},
         {"set_secdesc 5 01000480", "", "", "fail"},
     });
+}
+
+TEST(Descriptors, ADamagedOneIsTheReasonOfItsFailure) {
+    fake_smb server;
+    server.on_trans(SMBnttrans, 6, [](const fake_trans &) -> fake_trans_reply {
+        return {.params = {0, 0, 0, 0}, .data = {1, 0}};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+    EXPECT_FALSE(cli_query_secdesc(client.cli, 5));
+    EXPECT_TRUE(cli_is_error(client.cli));
 }
 
 } // namespace
