@@ -180,6 +180,7 @@ search::round search::ask() {
     received += reply.data.size();
     if (received > MOST) {
         DEBUG(0, "cli_list_new: Failed to expand dirlist\n");
+        cli_set_error(cli, NT_STATUS_NO_MEMORY);
         return round::failed;
     }
     end = !take(reply.data, count) || end;
@@ -261,6 +262,7 @@ int cli_list_old(cli_state *cli, const std::string &mask, uint16_t attributes,
         received += entries.size();
         if (received > MOST) {
             DEBUG(0, "cli_list_old: failed to expand dirlist");
+            cli_set_error(cli, NT_STATUS_NO_MEMORY);
             sound = false;
             break;
         }

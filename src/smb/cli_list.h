@@ -14,7 +14,7 @@ using cli_list_fn = std::function<void(const std::string &mount_point, const cli
                                        const std::string &mask)>;
 
 // Calls back for each file that matches, when all have come: how many these were, or -1. That also
-// stands for "nothing matches" with newer servers.
+// stands for "nothing matches" with newer servers, and leaves NT_STATUS_NO_SUCH_FILE or no error.
 int cli_list(cli_state *cli, const std::string &mask, uint16_t attributes,
              const cli_list_fn &callback);
 int cli_list_new(cli_state *cli, const std::string &mask, uint16_t attributes,

@@ -87,6 +87,25 @@ TEST(Listings, ServersBeforeNTHaveAnotherForm) {
         old);
 }
 
+TEST(Listings, OneWithoutEndIsNoEmptyDirectory) {
+    fake_smb server;
+    const auto answer = [turn = 0](const fake_trans &trans) mutable -> fake_trans_reply {
+        DATA_BLOB data = unhex(entry_of_both{(trans.setup[0] + turn++) % 2 ? "a" : "b"}.text());
+        data.resize(trans.max_data);
+        return {.params = fake_words(trans.setup[0] == 1 ? std::initializer_list<uint16_t>{7, 1, 0}
+                                                         : std::initializer_list<uint16_t>{1, 0}),
+                .data = data};
+    };
+    server.on_trans(SMBtrans2, 1, answer);
+    server.on_trans(SMBtrans2, 2, answer);
+    fake_client client(server);
+    ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+    client.cli->max_buffer_size = 0xFFFF;
+    const auto callback = [](const std::string &, const cli_file_info &, const std::string &) {};
+    EXPECT_EQ(cli_list(client.cli, "*", 0, callback), -1);
+    EXPECT_TRUE(cli_is_error(client.cli));
+}
+
 TEST(Listings, DamagedEntriesHaveNoName) {
     cli_state *cli = cli_initialise_ex(0);
     const auto reads = [&](uint16_t level, const std::string &octets) {
