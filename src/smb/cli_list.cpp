@@ -138,6 +138,7 @@ trans2_call search::request() const {
 bool search::take(std::span<const uint8_t> data, size_t count) {
     const cli_list_data reply{
         cli, level, (cli_reply(cli).flags2 & FLAGS2_UNICODE_STRINGS) != 0, {data}};
+    const DATA_BLOB last_raw = position.raw_name; // two names may become the same text
     bool more = true;
     for (size_t at = 0, read = 0; read < count && at < data.size(); read++) {
         cli_file_info entry;
@@ -146,7 +147,7 @@ bool search::take(std::span<const uint8_t> data, size_t count) {
             DEBUG(0, "cli_list_new: Error: unable to parse name from info level %d\n", level);
             return false;
         }
-        if (!first && more && entry.name == last_name) {
+        if (!first && more && entry.name == last_name && position.raw_name == last_raw) {
             DEBUG(0, "Error: Looping in FIND_NEXT as name %s has already been seen?\n",
                   last_name.c_str());
             more = false;

@@ -51,7 +51,12 @@ TEST(Listings, HowASearchEnds) {
     const std::string one = entry_of_both{"one"}.text(), two = entry_of_both{"two"}.text(),
                       some = "0 070001000000 " + one + "\n",
                       both = first + "\n" + next + le32(0) + "0600" + wide("one") + "0000 -";
-    const std::string line = "> - 4294967301 32 3 2 4 one - *\n", ok = line + "ok 1";
+    const std::string line = "> - 4294967301 32 3 2 4 one - *\n", ok = line + "ok 1",
+                      odd = "> - 4294967301 32 3 2 4 _ - *\n";
+    const auto unreadable = [](const std::string &name) {
+        const std::string text = entry_of_both{"?"}.text();
+        return text.substr(0, text.size() - name.size()) + name;
+    };
     expect_operations({
         {"list * 22", first, "0xc000000f - -", "fail"}, // no such file
         {"list * 22", first, "1/18 - -", "fail"},       // the same in DOS
@@ -65,6 +70,12 @@ TEST(Listings, HowASearchEnds) {
         // The name that came last comes again: the search is over, but nothing is lost.
         {"list * 22", both, some + "0 02000000 " + entry_of_both{"one", "", 100}.text() + two,
          line + line + "> - 4294967301 32 3 2 4 two - *\nok 3"},
+        // Two names that no Unix text can hold look alike.
+        {"list * 22",
+         first + "\n" + next + le32(0) + "060000d80000 -\n" + next + le32(0) + "060001d80000 -",
+         "0 070001000000 " + unreadable("00d8") + "\n0 01000000 " + unreadable("01d8") +
+             "\n0 01000100 " + two,
+         odd + odd + "> - 4294967301 32 3 2 4 two - *\nok 3"},
         // More are announced than came.
         {"list * 22", first, "0 0700ffff0100 " + one, ok},
     });
