@@ -24,8 +24,10 @@ static NTSTATUS log_on_and_attach(cli_state *cli, const cli_target &target,
         return status;
     }
     const secret none;
+    if (!password)
+        password = &none;
     if (!service.empty())
-        status = cli_tcon_andx(cli, service, service_type, password ? password : &none);
+        status = cli_tcon_andx(cli, service, service_type, password);
     if (status != NT_STATUS_OK) {
         DEBUG(1, "failed tcon_X with %s\n", nt_errstr(status).c_str());
         return status;

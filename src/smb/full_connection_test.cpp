@@ -47,6 +47,16 @@ TEST(FullConnection, IsLoggedOnAndAttached) {
     EXPECT_EQ(server.server.finish(), "logon games NT_STATUS_OK\n");
 }
 
+TEST(FullConnection, NoPasswordIsAnEmptyOne) {
+    server_on_port server({.users = {{"guest", {""}}}});
+    cli_state *cli = nullptr;
+    ASSERT_EQ(cli_full_connection(cli, server.target(), "IPC$", "IPC", "guest", "", nullptr),
+              NT_STATUS_OK);
+    EXPECT_TRUE(cli->password && cli->password->empty()); // pipes log on with it
+    cli_shutdown(cli);
+    EXPECT_EQ(server.server.finish(), "logon guest NT_STATUS_OK\n");
+}
+
 TEST(FullConnection, MayFallBackToNobody) {
     const no_log quiet;
     const secret password("wrong");

@@ -267,7 +267,8 @@ static NTSTATUS cli_session_setup_ntlmssp(cli_state *cli, const std::string &use
         ntlmssp_want_feature(*ntlmssp, NTLMSSP_FEATURE_CCACHE);
     ntlmssp_set_username(*ntlmssp, user);
     ntlmssp_set_domain(*ntlmssp, logon.workgroup);
-    ntlmssp_set_password(*ntlmssp, logon.password);
+    const secret none; // this form always proves one
+    ntlmssp_set_password(*ntlmssp, logon.password ? logon.password : &none);
 
     DATA_BLOB token, reply;
     NTSTATUS status = NT_STATUS_MORE_PROCESSING_REQUIRED;
