@@ -8,12 +8,12 @@
 
 #include <optional>
 
-static std::optional<secret> utf16_of(std::string_view password) {
-    return convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password), true);
+static std::optional<secret> utf16_of(std::string_view password, bool allow_bad) {
+    return convert_secret(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(password), allow_bad);
 }
 
 static std::optional<secret> upper_dos_of(std::string_view password, bool allow_bad) {
-    auto text = utf16_of(password);
+    auto text = utf16_of(password, allow_bad);
     if (!text)
         return {};
     for (size_t i = 0; i + 1 < text->size(); i += 2) {
@@ -38,8 +38,8 @@ bool E_deshash(std::string_view password, bytes_out<16> p16) {
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {
-    auto text = utf16_of(password);
-    mdfour(p16, text ? text->bytes() : bytes_of(password)); // never a fixed hash
+    auto text = utf16_of(password, false);
+    mdfour(p16, text ? text->bytes() : bytes_of(password)); // never that of another password
     return text.has_value();
 }
 hash16 nt_hash_of(std::string_view password) {

@@ -9,10 +9,12 @@
 
 struct password_hashes {
     hash16 nt, lm;
+    bool has_nt; // else nobody can log on with it
     bool has_lm; // else anybody can guess it
 
     explicit password_hashes(const secret &password)
-        : nt(nt_hash_of(password.text())), has_lm(E_deshash(password.text(), lm.out())) {}
+        : has_nt(E_md4hash(password.text(), nt.out())),
+          has_lm(E_deshash(password.text(), lm.out())) {}
 };
 
 static samr_Password hash_under(const secret &key, const secret &hash) {
@@ -67,6 +69,8 @@ NTSTATUS rpccli_samr_chgpasswd_user(rpc_pipe_client *client, const policy_handle
                                     const secret &new_password, const secret &old_password) {
     LOG(10, "rpccli_samr_chgpasswd_user\n");
     const password_hashes before(old_password), after(new_password);
+    if (!after.has_nt)
+        return NT_STATUS_ILL_FORMED_PASSWORD;
     samr_ChangePasswordUser call;
     call.in = {.user_handle = user,
                .lm_present = 1,

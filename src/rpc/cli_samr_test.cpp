@@ -87,6 +87,8 @@ TEST_F(CliSamr, APasswordThatTheServerWouldStoreAsAnotherOneIsNotSent) {
               NT_STATUS_ILL_FORMED_PASSWORD);
     EXPECT_EQ(rpccli_samr_chgpasswd_user2(client, "user", secret(std::string(300, 'a')), before),
               NT_STATUS_ILL_FORMED_PASSWORD);
+    EXPECT_EQ(rpccli_samr_chgpasswd_user(client, {}, secret("n\xFFw"), before),
+              NT_STATUS_ILL_FORMED_PASSWORD);
     EXPECT_EQ(rpccli_samr_chng_pswd_auth_crap(client, "user", secret(size_t{516}),
                                               secret(size_t{16}), secret(size_t{515}),
                                               secret(size_t{16})),
