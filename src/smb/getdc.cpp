@@ -43,6 +43,8 @@ std::optional<packet_record> getdc_packet(in_addr controller, const std::string 
     const time_t now = time(nullptr);
     return packet_record{
         .ip = controller,
+        .recv_fd = 0, // like all that the daemon fills in
+        .send_fd = 0,
         .timestamp = now,
         .body = dgram_packet{.msg_type = DIRECT_GROUP_DATAGRAM,
                              .node_type = M_NODE,

@@ -97,7 +97,8 @@ TEST(DomainControllerByMailslot, ItIsAskedThroughTheNameDaemon) {
 
         const DATA_BLOB image = unhex(daemon.finish());
         ASSERT_EQ(image.size(), 816u);
-        EXPECT_EQ(hex(std::span(image).subspan(12, 4)), "c0a8010a");
+        EXPECT_EQ(hex(std::span(image).subspan(12, 16)), // the address; no port, no sockets
+                  "c0a8010a" + std::string(24, '0'));
         const std::string_view text(reinterpret_cast<const char *>(image.data()), image.size());
         EXPECT_NE(text.find("\\MAILSLOT\\NET\\GETDCA01A8C0"), text.npos);
         cli_shutdown(cli);
