@@ -178,6 +178,7 @@ static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, uint64_t &pushe
     const uint32_t chunk = cli_read_andx_max_size(cli);
     const size_t slots = requests_in(window, chunk, cli);
     std::deque<evhub_child> reads;
+    bool at_end = false;
     for (uint64_t requested = 0;;) {
         while (requested < size && reads.size() < slots) {
             const uint32_t next = uint32_t(std::min<uint64_t>(size - requested, chunk));
@@ -194,15 +195,19 @@ static evhub_task cli_pull_op(evhub_req *req, evhub_context *ev, uint64_t &pushe
         NTSTATUS status = evhub_req_simple_recv_ntstatus(first);
         if (status != NT_STATUS_OK)
             co_return status;
-        const DATA_BLOB &data = evhub_req_data<DATA_BLOB>(first);
+        std::span<const uint8_t> data;
+        if (!at_end) // what others append now would not follow the rest
+            data = evhub_req_data<DATA_BLOB>(first);
         DEBUG(10, "cli_pull_read_done: Pushing %d bytes, %d already pushed\n", int(data.size()),
               int(pushed));
         status = sink(data);
         if (status != NT_STATUS_OK)
             co_return status;
         pushed += data.size();
-        if (data.size() < chunk) // the end of the file
+        if (data.size() < chunk) {
+            at_end = true;
             size = requested;
+        }
         reads.pop_front();
     }
 }

@@ -166,6 +166,22 @@ TEST(Pull, EndsWithTheFileHoweverMuchWasAskedFor) {
     EXPECT_EQ(received, 3u);
 }
 
+TEST(Pull, WhatIsAppendedMeanwhileLeavesNoGap) {
+    constexpr uint32_t block = 0xFFFE, end = 3;
+    fake_smb server;
+    server.on(SMBreadX, [](const fake_request &request) -> std::vector<fake_reply> {
+        const uint32_t offset = le_view{request.words}.u32(6);
+        const uint16_t length = offset == 0 ? end : offset == block ? 1 : 0;
+        return {{.words = fake_words({0xFF, 0, 0, 0, 0, length, 59, 0, 0, 0, 0, 0}),
+                 .bytes = DATA_BLOB(length)}};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    client.cli->capabilities |= CAP_LARGE_READX;
+    DATA_BLOB buffer(2 * block);
+    EXPECT_EQ(cli_read(client.cli, 5, buffer, 0), end);
+}
+
 TEST(Chain, AFileIsWrittenAndClosedByOnePacket) {
     fake_smb server({.users = {{"games", {"OldPass1"}}}, .files = {{"f", {}}}});
     {
