@@ -127,9 +127,10 @@ smb_request cli_write_andx_create(const cli_state *cli, uint16_t fnum, uint16_t 
 
 evhub_req *cli_write_andx_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                                uint16_t mode, std::span<const uint8_t> data, uint64_t offset) {
-    if (!can_place(cli, offset, data.size()))
+    smb_request request = cli_write_andx_create(cli, fnum, mode, data, offset);
+    if (!request.words.ok())
         return cli_smb_refuse(ctx, ev, NT_STATUS_INVALID_PARAMETER);
-    return cli_smb_send(ctx, ev, cli, cli_write_andx_create(cli, fnum, mode, data, offset));
+    return cli_smb_send(ctx, ev, cli, std::move(request));
 }
 
 static uint32_t written_bytes(const smb_view &reply) {
