@@ -11,9 +11,20 @@ NTSTATUS rpc_own_failure(NTSTATUS status) {
 
 // ---- exact amounts
 
+// Whatever came next would pass for the rest of a packet that was given up half-way.
+template <class Byte> struct half_moved {
+    rpc_cli_transport *transport;
+    const std::span<Byte> &left;
+    ~half_moved() {
+        if (!left.empty())
+            transport->disconnect();
+    }
+};
+
 template <class Byte> // const: they are written, else read
 static evhub_task rpc_exact_op(evhub_req *req, evhub_context *ev, rpc_cli_transport *transport,
                                std::span<Byte> bytes) {
+    const half_moved<Byte> guard{transport, bytes};
     while (!bytes.empty()) {
         evhub_child step;
         if constexpr (std::is_const_v<Byte>)

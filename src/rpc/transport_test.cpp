@@ -99,6 +99,24 @@ TEST(SocketTransport, AServerCannotGoOnAnsweringForEver) {
     }
 }
 
+TEST(SocketTransport, WhatWasCutOffIsFollowedByNothing) {
+    hmem_frame frame;
+    test_server server([](int fd, std::string &) {
+        rpc_peer peer;
+        uint8_t packet[1000];
+        const ssize_t size = sys_read(fd, packet, sizeof packet);
+        const DATA_BLOB answer = peer.take({packet, size_t(size)});
+        write_all(fd, answer.data(), answer.size());
+        pause(); // and reads no more
+    });
+    rpc_pipe_client *client = client_over(frame, std::move(server.client));
+    ASSERT_EQ(rpc_pipe_bind(client, std::make_unique<cli_pipe_auth_data>()), NT_STATUS_OK);
+    client->call_timeout = 300;
+    EXPECT_EQ(call_reverse(client, 1000000), NT_STATUS_IO_TIMEOUT);
+    EXPECT_TRUE(client->answered); // it never went out whole
+    EXPECT_EQ(call_reverse(client, 1), NT_STATUS_CONNECTION_INVALID);
+}
+
 TEST(SocketTransport, ALocalPathIsNeverCut) {
     rpc_pipe_client *client;
     EXPECT_EQ(rpc_pipe_open_ncalrpc(nullptr, std::string(200, 'x'), reversing.syntax_id, client),
