@@ -58,7 +58,7 @@ static bool take_sid(const lsa_TranslatedSid &entry, const lsa_DomainInfo &domai
 static bool take_sid(const lsa_TranslatedSid3 &entry, const lsa_DomainInfo &, dom_sid &sid) {
     if (entry.sid)
         sid = *entry.sid;
-    return entry.sid.has_value();
+    return entry.sid || entry.sid_type == SID_NAME_UNKNOWN;
 }
 
 template <class Call>

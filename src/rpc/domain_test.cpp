@@ -85,6 +85,22 @@ TEST_F(Domain, AServerMayKnowOtherTypes) {
     EXPECT_EQ(found[0].type, 0xFFFFu);
 }
 
+TEST_F(Domain, AnUnknownNameInAKnownDomainSpoilsNoOther) {
+    peer.on<lsa_LookupNames4>(ndr_table_lsarpc, [](auto &call) {
+        call.out.count = 1;
+        call.out.domains.emplace().domains.entries.resize(1);
+        call.out.sids.entries = {{SID_NAME_USER, dom_sid(), 0, 0}, {SID_NAME_UNKNOWN, {}, 0, 0}};
+        call.out.result = STATUS_SOME_UNMAPPED;
+    });
+    open(ndr_table_lsarpc);
+    std::vector<lsa_found_sid> found;
+    EXPECT_EQ(rpccli_lsa_lookup_names4(client, {}, {"alice", "nobody"}, 1, found),
+              STATUS_SOME_UNMAPPED);
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[1].sid, dom_sid());
+    EXPECT_EQ(found[1].type, SID_NAME_UNKNOWN);
+}
+
 TEST_F(Domain, ManySidsGoInSeveralRequests) {
     std::vector<size_t> requests;
     peer.on<lsa_LookupSids3>(ndr_table_lsarpc, [&](auto &call) {
