@@ -104,7 +104,7 @@ static NTSTATUS take_bind_ack(rpc_pipe_client *client, std::span<uint8_t> answer
     }
     if (ack.addr.len == 0)
         LOG(4, "Ignoring length check -- ASU bug (server didn't fill in the pipe name "
-               "correctly)\n");
+               "correctly)");
     if (ack.transfer != client->transfer_syntax) {
         LOG(2, "bind_rpc_pipe: transfer syntax differs\n");
         LOG(2, "rpc_pipe_bind: check_bind_response failed.\n");
