@@ -148,6 +148,34 @@ TEST_F(Ntlmssp, KeysAreAsStrongAsTheFlagsSay) {
     }
 }
 
+TEST_F(Ntlmssp, ASignatureCountsWholeButForTheRandomBytesOfNtlm1) {
+    no_log quiet;
+    for (const bool ntlm2 : {false, true}) {
+        NTLMSSP_STATE here, there;
+        there.role = NTLMSSP_ROLE_SERVER;
+        for (NTLMSSP_STATE *side : {&here, &there}) {
+            side->session_key = secret{std::string_view("sixteen bytes!!!")};
+            side->neg_flags = NTLMSSP_NEGOTIATE_SIGN | (ntlm2 ? NTLMSSP_NEGOTIATE_NTLM2 : 0);
+            ASSERT_EQ(ntlmssp_sign_init(*side), NT_STATUS_OK);
+        }
+        ntlmssp_signature made;
+        ASSERT_EQ(ntlmssp_sign_packet(here, plaintext, plaintext, made), NT_STATUS_OK);
+        const auto passes = [&](size_t size, size_t spoiled) {
+            DATA_BLOB signature(made.begin(), made.end());
+            signature[spoiled] ^= 1;
+            signature.resize(size);
+            NTLMSSP_STATE reader = there; // each time at the same place of its stream
+            return ntlmssp_check_packet(reader, plaintext, plaintext, signature) == NT_STATUS_OK;
+        };
+        EXPECT_EQ(passes(16, 5), !ntlm2);
+        EXPECT_FALSE(passes(16, 8));
+        EXPECT_FALSE(passes(16, 15));
+        made[5] ^= 1; // so that what is cut or too long is right as far as it goes
+        for (size_t size : {0, 4, 15, 16, 17})
+            EXPECT_EQ(passes(size, 5), size == 16) << size;
+    }
+}
+
 TEST_F(Ntlmssp, Ntlmv2NamesTheDomainInUpperCaseAndNeedsTargetInformation) {
     lp_do_parameter(-1, "client NTLMv2 auth", "yes");
     DATA_BLOB token;
