@@ -1,5 +1,8 @@
-#include "base/testing.h"
+#include "base/util_file.h"
+#include "config/testing.h"
 #include "evhub/util_addr.h"
+#include "names/namecache.h"
+#include "names/nmb_packet.h"
 #include "smb/full_connection.h"
 #include "smb/testing.h"
 
@@ -87,4 +90,29 @@ TEST(FullConnection, ARefusedNameIsTriedAgainAsAnyServer) {
         EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
         cli_shutdown(cli);
     }
+}
+
+TEST(FullConnection, AMasterBrowserIsAskedUnderTheNamesThatItTells) {
+    const std::string asked = suite_directory() + "/asked";
+    sockaddr_storage browser, master;
+    EXPECT_TRUE(interpret_string_addr(browser, "127.0.0.1", AI_NUMERICHOST));
+    EXPECT_TRUE(interpret_string_addr(master, "127.0.0.2", AI_NUMERICHOST));
+    EXPECT_TRUE(namecache_status_store("*", 0, NBT_NAME_MASTER, browser, "WORK"));
+    EXPECT_TRUE(namecache_store("WORK", NBT_NAME_MASTER, {{master, 0}}));
+    EXPECT_TRUE(namecache_status_store("*", 0, NBT_NAME_CLIENT, master, "BOX"));
+
+    constexpr size_t request = 72; // after which this server leaves
+    setenv("ZERIRO_PROG", ("head -c " + std::to_string(request) + " >>" + asked).c_str(), 1);
+    const no_log quiet;
+    std::string workgroup, names;
+    EXPECT_EQ(get_ipc_connect_master_ip({browser, 0}, {}, workgroup), nullptr);
+    unsetenv("ZERIRO_PROG");
+    EXPECT_EQ(workgroup, "WORK");
+    const std::string requests = file_load(asked).value_or("");
+    for (size_t at = 0; at < requests.size(); at += request) {
+        std::string name;
+        EXPECT_GT(name_extract(bytes_of(requests).subspan(at), 4, name), 0);
+        names += name.substr(0, name.find_last_not_of(' ') + 1) + "|";
+    }
+    EXPECT_EQ(names, "127.0.0.2|*SMBSERVER|BOX|*SMBSERVER|");
 }
