@@ -339,6 +339,7 @@ bool cli_receive_smb_data(cli_state *cli, std::span<uint8_t> buffer) {
     if (!may_block(cli))
         return false;
     cli->rw_error = CLI_RW_OK;
+    start_time(cli);
     while (!buffer.empty()) {
         const ssize_t got = recv(cli->fd.get(), buffer.data(), buffer.size(), MSG_DONTWAIT);
         if (got > 0) {

@@ -99,6 +99,21 @@ TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
     EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
 
+TEST_F(Transport, BareBytesAreWaitedForHoweverLongAgoTheLastRequestWas) {
+    const std::jthread late([this] {
+        usleep(20000);
+        say(DATA_BLOB{1, 2, 3});
+    });
+    DATA_BLOB bytes(3);
+    EXPECT_TRUE(cli_receive_smb_data(cli, bytes));
+    EXPECT_EQ(hex(bytes), "010203");
+
+    cli_set_timeout(cli, 10);
+    EXPECT_FALSE(cli_receive_smb_data(cli, bytes));
+    EXPECT_EQ(cli->rw_error, CLI_RW_TIMEOUT);
+    EXPECT_TRUE(cli_state_is_connected(cli));
+}
+
 TEST_F(Transport, AnotherSocketBeginsWithANewPacket) {
     for (const bool blocking : {true, false}) {
         say(DATA_BLOB{0, 0, 0});
