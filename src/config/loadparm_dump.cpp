@@ -190,7 +190,8 @@ static void show_synonyms(std::ostream &out, const parm_struct &row) {
         out << ')';
 }
 
-// "label=P_ENUM,one|two,FLAG_GLOBAL|FLAG_HIDE"
+// "label=P_ENUM,one|two,FLAG_GLOBAL|FLAG_HIDE"; the comma before the flags stands without them,
+// too.
 static void show_parameter(std::ostream &out, const parm_struct &row) {
     static constexpr const char *type_names[] = {"P_BOOL",  "P_BOOLREV", "P_CHAR",   "P_INTEGER",
                                                  "P_OCTAL", "P_LIST",    "P_STRING", "P_USTRING",
@@ -206,7 +207,8 @@ static void show_parameter(std::ostream &out, const parm_struct &row) {
     const char *separator = ",";
     for (const enum_list &one : row.enums)
         out << std::exchange(separator, "|") << one.name;
-    separator = ",";
+    out << ',';
+    separator = "";
     for (auto [flag, name] : flag_names)
         if (row.flags & flag)
             out << std::exchange(separator, "|") << name;

@@ -84,6 +84,18 @@ TEST(ParameterTable, Names) {
     EXPECT_FALSE(lp_canonicalize_parameter_with_value("writable", "perhaps", name, value));
 }
 
+TEST(ParameterTable, EachListedParameterHasTheSameColumns) {
+    std::ostringstream out;
+    show_parameter_list(out);
+    for (const char *line :
+         {"[local]\ncomment=P_STRING,FLAG_GLOBAL\n", "\nworkgroup=P_USTRING,\n",
+          "\nconfig backend=P_ENUM,file|registry,FLAG_HIDE\n",
+          "\nsecurity=P_ENUM,SHARE|USER|SERVER|DOMAIN,\n",
+          "\ndisable spoolss=P_BOOL, (synonyms: [i]enable spoolss)\n",
+          "\nenable spoolss=P_BOOLREV,FLAG_HIDE (inverse synonym of disable spoolss)\n"})
+        EXPECT_NE(out.str().find(line), std::string::npos) << line;
+}
+
 TEST_F(Loadparm, StartValues) {
     ASSERT_TRUE(load(""));
     EXPECT_EQ(lp_workgroup(), "WORKGROUP");
