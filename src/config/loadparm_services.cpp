@@ -14,6 +14,9 @@ std::map<std::string, int, str_case_less> service_index;
 std::vector<int> free_slots; // the last one freed comes first
 std::function<int(int)> usershare_check;
 
+// A service that "-valid = no" has switched off still has its name.
+bool is_removed(const service_record &record) { return !record.valid() && record.name.empty(); }
+
 } // namespace
 
 int find_a_service(std::string_view name) {
@@ -82,7 +85,7 @@ bool handle_copy(int service, std::string_view value, parm_value &target) {
 }
 
 void lp_remove_service(int service) {
-    if (!lp().usable(service))
+    if (service < 0 || service >= lp_numservices() || is_removed(lp().services[service]))
         return;
     service_record &record = lp().services[service];
     DEBUG(5, "free_service: Freeing service %s\n", record.name.c_str());
@@ -96,8 +99,8 @@ void lp_remove_service(int service) {
 void lp_killunused(const std::function<bool(int)> &in_use) {
     for (int service = 0; service < lp_numservices(); service++) {
         const service_record &record = lp().services[service];
-        if (record.valid() && !record.autoloaded && record.usershare != usershare_state::valid &&
-            !(in_use && in_use(service)))
+        if (!is_removed(record) && !record.autoloaded &&
+            record.usershare != usershare_state::valid && !(in_use && in_use(service)))
             lp_remove_service(service);
     }
 }

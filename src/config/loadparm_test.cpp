@@ -297,6 +297,14 @@ TEST_F(Loadparm, ASectionMayFollowARemovedOne) {
     EXPECT_TRUE(share_defined("b"));
 }
 
+TEST_F(Loadparm, ASectionThatWasSwitchedOffComesBack) {
+    ASSERT_TRUE(load("[a]\npath = /a\n-valid = no\n[a]\ncomment = still off\n", false));
+    EXPECT_FALSE(share_defined("a"));
+    lp_kill_all_services();
+    ASSERT_TRUE(load("[a]\npath = /a\n", false));
+    EXPECT_TRUE(share_defined("a"));
+}
+
 TEST_F(Loadparm, AutomaticServices) {
     const account_functions before = sys_accounts;
     sys_accounts.getpwnam = [](const char *name) -> passwd * {
