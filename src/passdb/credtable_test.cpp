@@ -227,6 +227,10 @@ TEST_F(Credtable, ChangesAnAccountInItsPlace) {
     EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(content(), old);
 
+    write("tux:damaged\n" + line("tux", 1000)); // nothing to wait for
+    ASSERT_TRUE(pdb_getsampwnam(tux, "tux"));
+    EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
+
     unlink(path.c_str());
     EXPECT_EQ(pdb_update_sam_account(tux), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(content(), "none"); // a change makes no file

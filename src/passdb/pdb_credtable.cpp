@@ -190,9 +190,11 @@ NTSTATUS credtable_methods::mod_smbfilepwd_entry(cred_table &entry) {
             continue;
 
         PASSDB_LOG(6, "mod_smbfilepwd_entry: entry exists for user %s\n", entry.name.c_str());
-        if (!entry.line.empty() && entry.line.text() != line)
-            return NT_STATUS_RETRY;
         std::string problem;
+        const bool is_read = parse_credtable_line(line, problem).has_value();
+        // A damaged line in front of the account's own was there before, and refuses the change.
+        if (is_read && !entry.line.empty() && entry.line.text() != line)
+            return NT_STATUS_RETRY;
         const auto change = change_credtable_line(line, entry, problem);
         if (!change) {
             PASSDB_LOG(0, "mod_smbfilepwd_entry: %s", problem.c_str());
