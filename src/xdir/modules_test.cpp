@@ -152,6 +152,45 @@ TEST_F(modules_test, paged_results) {
     EXPECT_EQ(search(dir, {"1.2", false, {}}).entries.size(), 10u);
 }
 
+// The search for the members goes in steps; a page that is full before the last one must not end
+// it.
+TEST_F(modules_test, a_page_is_cut_from_all_results) {
+    connection dir(path, 0, {"modules:paged_results,asq"});
+    add(dir, {"a", "b", "c"});
+    EXPECT_EQ(dir.apply("dn: cn=g\ncn: g\nmember: cn=a,dc=x\nmember: cn=b,dc=x\n"
+                        "member: cn=c,dc=x\n"),
+              0);
+    const xdir_dn group = *xdir_dn_explode("cn=g");
+    std::string entries;
+    auto page = [&](const std::string &cookie) {
+        HMEM_CTX *ctx = hmem_new(nullptr);
+        struct xdir_request *request;
+        xdir_paged_control left;
+        EXPECT_EQ(xdir_build_search_req(
+                      request, *dir.context, ctx, &group, XDIR_SCOPE_BASE, "(cn=*)", std::nullopt,
+                      {{XDIR_CONTROL_PAGED_RESULTS, true, xdir_paged_control{2, cookie}},
+                       {XDIR_CONTROL_ASQ, true, xdir_asq_control{true, "member", 0}}},
+                      [&](xdir_context &, xdir_reply *reply) {
+                          if (reply->type == XDIR_REPLY_ENTRY)
+                              entries += xdir_msg_find_attr_as_string(reply->message, "cn", "-");
+                          else
+                              left = std::any_cast<xdir_paged_control>(reply->controls.back().data);
+                          return 0;
+                      }),
+                  0);
+        xdir_set_timeout(*dir.context, request, 0);
+        EXPECT_EQ(xdir_request(*dir.context, *request), 0);
+        while (request->handle && request->handle->state != XDIR_STATE_DONE)
+            EXPECT_EQ(xdir_wait(request->handle, XDIR_WAIT_ONCE), 0);
+        hmem_free(ctx);
+        return left;
+    };
+    xdir_paged_control first = page("");
+    EXPECT_EQ(first.size, 1);
+    EXPECT_EQ(page(first.cookie).size, 0);
+    EXPECT_EQ(entries, "abc");
+}
+
 TEST_F(modules_test, server_sort) {
     connection dir(path, 0, {"modules:server_sort"});
     add(dir, {"b", "a", "C"});

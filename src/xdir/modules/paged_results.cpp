@@ -88,8 +88,7 @@ static int paged_wait(xdir_handle &handle, int type) {
         hmem_free(store);
         return page.done(code);
     }
-    bool running = search && search->state != XDIR_STATE_DONE;
-    if (running && store->results.msgs.size() < size_t(page.size))
+    if (search && search->state != XDIR_STATE_DONE) // a page says how many entries are left
         return XDIR_SUCCESS;
     int code = paged_deliver_page(page, store->results);
     if (store->results.msgs.empty())
