@@ -27,8 +27,10 @@ static bool any_value(xdir_context &context, const xdir_message &msg, const std:
 static bool match_equality(xdir_context &context, const xdir_message &msg,
                            const struct xdir_parse_tree &tree) {
     if (xdir_attr_dn(tree.attr) == 0) {
-        auto dn = xdir_dn_explode_casefold(context, tree.value);
-        return dn && msg.dn && xdir_dn_compare(context, *msg.dn, *dn) == 0;
+        auto dn = xdir_dn_explode(tree.value);
+        // A folded name need not equal the one that it was made from.
+        return dn && msg.dn && xdir_dn_casefold(context, *dn) &&
+               xdir_dn_compare(context, *msg.dn, *dn) == 0;
     }
     return any_value(context, msg, tree.attr, [&](auto &handler, const xdir_val &value) {
         return handler.comparison(context, tree.value, value) == 0;

@@ -297,6 +297,11 @@ TEST_F(xkv_test, different_names_may_share_a_key) {
     EXPECT_EQ(dir.modify("cn=A BB", "add: x\nx: z\n"), 32);
     EXPECT_EQ(dir.search("", "cn=A BB", XDIR_SCOPE_BASE), "");
     EXPECT_EQ(dir.search("", "CN=a  b", XDIR_SCOPE_BASE), "cn=A  B");
+    for (int with_indexes : {0, 1}) {
+        EXPECT_EQ(dir.search("(dn=CN=a  b)"), "cn=A  B") << with_indexes;
+        EXPECT_EQ(dir.search("(dn=cn=A BB)"), "") << with_indexes;
+        dir.apply("dn: @INDEXLIST\n@IDXATTR: x\n");
+    }
 }
 
 TEST_F(xkv_test, bad_rules_stop_everything_but_their_correction) {
