@@ -6,9 +6,11 @@
 #include "base/system.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap.h"
+#include "evhub/select.h"
 #include "text/display.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 
@@ -166,19 +168,15 @@ NTSTATUS g_lock_unlock(g_lock_ctx *ctx, const char *name) {
     return NT_STATUS_OK; // the lock is free, whoever could be told
 }
 
-// Runs the event loop until somebody says that it is worth another attempt, or for a minute: a
-// holder that was killed says nothing.
-static bool wait_for_retry(evhub_context *ev, timeval end, const bool &retry) {
-    const timeval now = timeval_current(), minute = timeval_add(now, 60, 0);
-    bool over = false;
-    hmem_frame frame;
-    _evhub_add_timer(
-        ev, frame, timeval_compare(end, minute) < 0 ? end : minute,
-        [&](evhub_context *, evhub_timer *, timeval) { over = true; }, "g_lock_retry");
-    while (!retry && !over)
-        if (_evhub_loop_once(ev) != 0)
-            return false;
-    return true;
+// Until a signal comes, since it may bring the message that the lock is free, or for a minute: a
+// holder that was killed says nothing. The event loop stands still, for it may be what called us.
+static bool wait_for_retry(timeval end) {
+    evhub_fdset nothing;
+    const timeval left = timeval_min(timeval_until(timeval_current(), end), timeval_set(60, 0));
+    if (sys_select(nothing, &left) != -1 || errno == EINTR)
+        return true;
+    DEBUG(1, "error calling select: %s\n", strerror(errno));
+    return false;
 }
 
 NTSTATUS g_lock_lock(g_lock_ctx *ctx, const char *name, uint32_t lock_type, timeval timeout) {
@@ -187,40 +185,28 @@ NTSTATUS g_lock_lock(g_lock_ctx *ctx, const char *name, uint32_t lock_type, time
         DEBUG(1, "Got invalid lock type %d for %s\n", int(lock_type), name);
         return NT_STATUS_INVALID_PARAMETER;
     }
-    bool retry = false;
-    NTSTATUS status = messaging_register(
-        ctx->msg, &retry, MSG_DBWRAP_G_LOCK_RETRY,
-        [&retry](messaging_context *, uint32_t, const server_id &src, std::span<const uint8_t>) {
-            DEBUG(10, "Got retry message from pid %s\n", procid_str(src).c_str());
-            retry = true;
-        });
-    if (!NT_STATUS_IS_OK(status)) {
-        DEBUG(10, "messaging_register failed: %s\n", nt_errstr(status).c_str());
-        return status;
-    }
     const timeval end = timeval_sum(timeval_current(), timeout);
     for (;;) {
-        retry = false;
+        const bool last = timeval_expired(end);
         bool taken = false;
-        status = g_lock_trylock(ctx, name, lock_type, taken);
-        if (!NT_STATUS_IS_OK(status) || taken)
-            break;
+        NTSTATUS status = g_lock_trylock(ctx, name, lock_type, taken);
+        if (!NT_STATUS_IS_OK(status))
+            return status;
+        if (taken) {
+            DEBUG(10, "Got lock %s\n", name);
+            return NT_STATUS_OK;
+        }
         DEBUG(10, "g_lock_trylock: Did not get lock, waiting...\n");
-        const bool waited = wait_for_retry(messaging_event_context(ctx->msg), end, retry);
-        if (waited && (retry || !timeval_expired(end)))
+        if (!last && wait_for_retry(end))
             continue;
-        if (waited)
+        if (last)
             DEBUG(10, "g_lock_lock timed out\n");
-        status = waited ? NT_STATUS_LOCK_NOT_GRANTED : NT_STATUS_INTERNAL_ERROR;
+        status = last ? NT_STATUS_LOCK_NOT_GRANTED : NT_STATUS_INTERNAL_ERROR;
         if (!NT_STATUS_IS_OK(g_lock_unlock(ctx, name)))
             DEBUG(1, "Could not remove ourself from the locking db: %s\n",
                   nt_errstr(status).c_str());
-        break;
+        return status;
     }
-    if (NT_STATUS_IS_OK(status))
-        DEBUG(10, "Got lock %s\n", name);
-    messaging_deregister(ctx->msg, MSG_DBWRAP_G_LOCK_RETRY, &retry);
-    return status;
 }
 
 int g_lock_locks(g_lock_ctx *ctx, const std::function<int(const char *name)> &fn) {

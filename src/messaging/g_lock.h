@@ -13,7 +13,7 @@ struct g_lock_ctx;
 
 g_lock_ctx *g_lock_ctx_init(HMEM_CTX *mem_ctx, messaging_context *msg_ctx);
 
-// Waits in the event loop. NT_STATUS_LOCK_NOT_GRANTED when the time is over.
+// Runs no handlers while it waits. NT_STATUS_LOCK_NOT_GRANTED when the time is over.
 NTSTATUS g_lock_lock(g_lock_ctx *ctx, const char *name, uint32_t lock_type, timeval timeout);
 NTSTATUS g_lock_unlock(g_lock_ctx *ctx, const char *name);
 

@@ -46,6 +46,15 @@ struct g_lock : testing::Test {
         close(ready[1]);
         return child;
     }
+    // Closes `cue` a moment later, when this process waits.
+    void give_cue_soon() {
+        const pid_t child = fork();
+        if (child == 0) {
+            usleep(1000);
+            _exit(0);
+        }
+        close(cue[1]);
+    }
     static void expect_success(pid_t child) {
         int status;
         waitpid(child, &status, 0);
@@ -59,9 +68,7 @@ TEST_F(g_lock, readers_share_a_writer_waits) {
     EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_OK);
     EXPECT_EQ(procid_to_pid(found), one);
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_LOCK_NOT_GRANTED);
-    _evhub_add_timer(
-        ev, frame, timeval_current_ofs(0, 1000),
-        [&](evhub_context *, evhub_timer *, timeval) { close(cue[1]); }, "cue");
+    give_cue_soon();
     EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {30, 0}), NT_STATUS_OK);
     expect_success(one);
     expect_success(two);
@@ -79,6 +86,21 @@ TEST_F(g_lock, readers_share_a_writer_waits) {
     EXPECT_EQ(g_lock_unlock(ctx, "L"), NT_STATUS_INTERNAL_ERROR);
     EXPECT_EQ(g_lock_get(ctx, "L", found), NT_STATUS_NOT_FOUND);
     EXPECT_EQ(g_lock_lock(ctx, "L", 2, {0, 0}), NT_STATUS_INVALID_PARAMETER);
+}
+
+TEST_F(g_lock, can_be_awaited_inside_a_handler) {
+    const pid_t other = holder(G_LOCK_WRITE, true);
+    give_cue_soon();
+    NTSTATUS status = NT_STATUS_UNSUCCESSFUL;
+    _evhub_add_timer(
+        ev, frame, timeval_zero(),
+        [&](evhub_context *, evhub_timer *, timeval) {
+            status = g_lock_lock(ctx, "L", G_LOCK_WRITE, {30, 0});
+        },
+        "lock");
+    EXPECT_EQ(_evhub_loop_once(ev), 0);
+    EXPECT_EQ(status, NT_STATUS_OK);
+    expect_success(other);
 }
 
 TEST_F(g_lock, the_dead_hold_nothing) {
