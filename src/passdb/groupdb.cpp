@@ -12,6 +12,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/nsbridge.h"
 #include "passdb/pdb.h"
+#include "passdb/unix_ids.h"
 #include "security/util_sid.h"
 
 #include <algorithm>
@@ -44,6 +45,10 @@ static bool initialized() {
 }
 
 static NTSTATUS status_of(bool done) { return done ? NT_STATUS_OK : NT_STATUS_UNSUCCESSFUL; }
+static NTSTATUS status_of_change(bool done) {
+    forget_unix_ids();
+    return status_of(done);
+}
 
 NTSTATUS pdb_methods::getgrsid(group_map &map, const dom_sid &sid) {
     return status_of(initialized() && backend->get_group_map_from_sid(sid, map));
@@ -55,13 +60,13 @@ NTSTATUS pdb_methods::getgrnam(group_map &map, const std::string &name) {
     return status_of(initialized() && backend->get_group_map_from_ntname(name, map));
 }
 NTSTATUS pdb_methods::add_group_mapping_entry(const group_map &map) {
-    return status_of(initialized() && backend->add_mapping_entry(map));
+    return status_of_change(initialized() && backend->add_mapping_entry(map));
 }
 NTSTATUS pdb_methods::update_group_mapping_entry(const group_map &map) {
-    return status_of(initialized() && backend->add_mapping_entry(map));
+    return status_of_change(initialized() && backend->add_mapping_entry(map));
 }
 NTSTATUS pdb_methods::delete_group_mapping_entry(const dom_sid &sid) {
-    return status_of(initialized() && backend->group_map_remove(sid));
+    return status_of_change(initialized() && backend->group_map_remove(sid));
 }
 NTSTATUS pdb_methods::enum_group_mapping(const dom_sid *domain, lsa_SidType type,
                                          std::vector<group_map> &maps, bool mapped_only) {

@@ -135,6 +135,34 @@ TEST_F(Lookup, GroupsOfAUser) {
     EXPECT_EQ(gids, (std::vector<gid_t>{1000, 50, 60}));
 }
 
+// What the process remembers of an id ends when an account or a group comes or goes.
+TEST_F(Lookup, RememberedIdsFollowTheAccountsAndGroups) {
+    memcache_set_global(memcache_init(nullptr, 0));
+    accounts.add_user("new", 77, 50);
+    const auto user = [] {
+        dom_sid sid;
+        uid_to_sid(sid, 77);
+        return dom_sid_string(sid);
+    };
+    const auto group = [] {
+        dom_sid sid;
+        gid_to_sid(sid, 50);
+        return dom_sid_string(sid);
+    };
+    EXPECT_EQ(user() + " " + group(), "S-1-22-1-77 S-1-22-2-50");
+    uint32_t rid, group_rid;
+    ASSERT_EQ(pdb_create_user("new", 0x10, rid), NT_STATUS_OK);
+    ASSERT_EQ(pdb_create_dom_group("staff", group_rid), NT_STATUS_OK);
+    EXPECT_EQ(user(), local + "-" + std::to_string(rid));
+    EXPECT_EQ(group(), local + "-" + std::to_string(group_rid));
+    samu *sam = samu_new(frame);
+    ASSERT_TRUE(pdb_getsampwnam(sam, "new"));
+    EXPECT_EQ(pdb_delete_user(sam), NT_STATUS_OK);
+    EXPECT_EQ(pdb_delete_dom_group(group_rid), NT_STATUS_OK);
+    EXPECT_EQ(user() + " " + group(), "S-1-22-1-77 S-1-22-2-50");
+    memcache_set_global(nullptr);
+}
+
 // What the process remembers must not change the answers.
 TEST_F(Lookup, WithTheMemoryCache) {
     memcache_set_global(memcache_init(nullptr, 0));

@@ -71,13 +71,23 @@ bool pdb_getsampwsid(samu *user, const dom_sid &sid) {
     return NT_STATUS_IS_OK(pdb_get_methods()->getsampwsid(user, sid));
 }
 
-NTSTATUS pdb_update_sam_account(samu *user) {
+static void forget_accounts() {
     memcache_flush(nullptr, MEMCACHE_ACCOUNT);
+    forget_unix_ids();
+}
+
+NTSTATUS pdb_add_sam_account(samu *user) {
+    forget_unix_ids();
+    return pdb_get_methods()->add_sam_account(user);
+}
+
+NTSTATUS pdb_update_sam_account(samu *user) {
+    forget_accounts();
     return pdb_get_methods()->update_sam_account(user);
 }
 
 NTSTATUS pdb_delete_sam_account(samu *user) {
-    memcache_flush(nullptr, MEMCACHE_ACCOUNT);
+    forget_accounts();
     return pdb_get_methods()->delete_sam_account(user);
 }
 
@@ -90,7 +100,7 @@ static NTSTATUS check_not_root(const samu *user) {
 }
 
 NTSTATUS pdb_rename_sam_account(samu *user, const std::string &new_name) {
-    memcache_flush(nullptr, MEMCACHE_ACCOUNT);
+    forget_accounts();
     if (const NTSTATUS status = check_not_root(user); !NT_STATUS_IS_OK(status))
         return status;
     const NTSTATUS status = pdb_get_methods()->rename_sam_account(user, new_name);

@@ -14,6 +14,7 @@ pdb_methods *pdb_get_methods_reload(bool reload); // reads the parameter again
 // Operations with work of their own around the backend's.
 bool pdb_getsampwnam(samu *user, const std::string &name);
 bool pdb_getsampwsid(samu *user, const dom_sid &sid);
+NTSTATUS pdb_add_sam_account(samu *user);
 // An update or a new name gives NT_STATUS_RETRY when another process has changed the account since
 // it was read: read it again.
 NTSTATUS pdb_update_sam_account(samu *user);
@@ -29,7 +30,6 @@ inline pdb_domain_info *pdb_get_domain_info() { return pdb_get_methods()->get_do
 inline NTSTATUS pdb_create_user(const std::string &name, uint32_t acct_ctrl, uint32_t &rid) {
     return pdb_get_methods()->create_user(name, acct_ctrl, rid);
 }
-inline NTSTATUS pdb_add_sam_account(samu *user) { return pdb_get_methods()->add_sam_account(user); }
 inline NTSTATUS pdb_update_login_attempts(samu *user, bool success) {
     return pdb_get_methods()->update_login_attempts(user, success);
 }

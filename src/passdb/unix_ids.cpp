@@ -167,6 +167,12 @@ bool sid_to_gid(const dom_sid &sid, gid_t &gid) { return sid_to_id(groups, sid, 
 void store_uid_sid_cache(const dom_sid &sid, uid_t uid) { users.store(sid, uid); }
 void store_gid_sid_cache(const dom_sid &sid, gid_t gid) { groups.store(sid, gid); }
 
+void forget_unix_ids() {
+    for (const id_kind *kind : {&users, &groups})
+        for (const memcache_kind known : {kind->id2sid, kind->sid2id})
+            memcache_flush(nullptr, known);
+}
+
 // ---- the Unix groups of a user
 
 int sys_getgrouplist(const char *user, gid_t gid, gid_t *list, int *count) {

@@ -18,3 +18,4 @@ int sys_getgrouplist(const char *user, gid_t gid, gid_t *groups, int *count);
 // Process-wide memory of both directions.
 void store_uid_sid_cache(const dom_sid &sid, uid_t uid);
 void store_gid_sid_cache(const dom_sid &sid, gid_t gid);
+void forget_unix_ids(); // accounts or group mappings change
