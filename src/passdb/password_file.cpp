@@ -154,8 +154,10 @@ std::string_view next_line(password_file &file, const char *operation) {
 std::optional<cred_table> getsmbfilepwent(password_file &file) {
     for (;;) {
         const auto line = next_line(file, "getsmbfilepwent");
-        if (line.empty())
+        if (line.empty()) {
+            PASSDB_LOG(5, "getsmbfilepwent: end of file reached.\n");
             return {};
+        }
         std::string problem;
         auto entry = parse_credtable_line(line, problem);
         if (!problem.empty())

@@ -169,6 +169,7 @@ bool credtable_methods::write_change(const password_file &file, size_t offset, c
 
 // Where the line is not the one from which the entry was read, NT_STATUS_RETRY.
 NTSTATUS credtable_methods::mod_smbfilepwd_entry(cred_table &entry) {
+    PASSDB_LOG(10, "mod_smbfilepwd_entry: opening file %s\n", path.c_str());
     auto file = startsmbfilepwent(path, password_file::change);
     if (!file) {
         PASSDB_LOG(0, "mod_smbfilepwd_entry: unable to open file %s\n", path.c_str());
