@@ -82,6 +82,9 @@ TEST_F(modules_test, rdn_name) {
     EXPECT_EQ(dir.apply("dn: cn=Foo,dc=x\ncn: foo\nname: other\n"), 0);
     EXPECT_EQ(dir.read("cn=foo,dc=x", "cn"), "Foo");
     EXPECT_EQ(dir.read("cn=foo,dc=x", "name"), "Foo");
+    EXPECT_EQ(dir.apply("dn: cn=C\ncn: b\nname: x\ncn: c\nname: y\n"), 0); // in pieces
+    EXPECT_EQ(dir.read("cn=c", "cn"), "b; C");
+    EXPECT_EQ(dir.read("cn=c", "name"), "C");
     EXPECT_EQ(dir.apply("dn: cn=b,dc=x\ncn: c\n"), 1);
     EXPECT_EQ(dir.log, "RDN mismatch on cn=b,dc=x: cn (b)");
     auto rename = [&](const char *from, const char *to) {

@@ -16,6 +16,7 @@ static int rdn_name_add(xdir_module &module, struct xdir_request &request) {
 
     struct xdir_request &copy = module_copy_request(request);
     xdir_message &msg = copy.message;
+    xdir_msg_merge_elements(msg); // an attribute may come in pieces
     if (xdir_message_element *name = xdir_msg_find_element(msg, "name"))
         name->values.clear();
     if (xdir_msg_add_value(msg, "name", rdn_value) != 0)
