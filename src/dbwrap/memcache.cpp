@@ -41,7 +41,7 @@ struct memcache {
         hmem_free(object);
     }
 
-    // A value that fits into the old one's place takes it. Either way it is the latest used.
+    // A value that fits into the old one's place takes it, also in the order of use.
     void add(memcache_kind kind, KVS_DATA key, KVS_DATA value, void *object) {
         const size_t needed = object ? sizeof(object) : value.dsize;
         auto at = find(kind, key);
@@ -55,7 +55,6 @@ struct memcache {
             index[{kind, at->key}] = at;
             size += at->size();
         }
-        elements.splice(elements.begin(), elements, at);
         void *old = std::exchange(at->object, object);
         at->value.assign(value.dptr, value.dptr + value.dsize);
         if (old != object)

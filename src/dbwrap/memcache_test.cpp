@@ -24,10 +24,11 @@ TEST(memcache, the_least_recently_used_goes) {
     EXPECT_FALSE(memcache_lookup(cache, MEMCACHE_STRING, b));
     memcache_add(cache, MEMCACHE_STRING, a, "x"sv);
     EXPECT_EQ(memcache_lookup(cache, MEMCACHE_STRING, a)->text(), "x");
-    memcache_add(cache, MEMCACHE_STRING, c, large);
-    memcache_add(cache, MEMCACHE_STRING, a, "y"sv); // in its old place, and the latest used
+    EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, c));
+    memcache_add(cache, MEMCACHE_STRING, a, "y"sv); // in its old place, also in the order of use
     memcache_add(cache, MEMCACHE_STRING, b, large);
-    EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, a));
+    EXPECT_FALSE(memcache_lookup(cache, MEMCACHE_STRING, a));
+    EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, c));
 }
 
 TEST(memcache, objects_belong_to_it) {
