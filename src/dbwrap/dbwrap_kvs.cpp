@@ -93,6 +93,7 @@ db_record *db_kvs_ctx::fetch_locked(HMEM_CTX *mem_ctx, KVS_DATA key) {
     }
     if (!rec->value_bytes.empty())
         rec->value = rec->value_bytes.bytes();
+    DEBUG(10, "Allocated locked data 0x%p\n", static_cast<void *>(rec));
     return rec;
 }
 
