@@ -27,7 +27,7 @@ struct g_lock_rec {
     int32_t pid;
     bool pending() const { return lock_type & G_LOCK_PENDING; }
     bool exists() const {
-        return pid == procid_to_pid(procid_self()) || process_exists_by_pid(pid);
+        return pid == procid_to_pid(procid_self()) || (pid > 0 && process_exists_by_pid(pid));
     }
 };
 static_assert(sizeof(g_lock_rec) == 8);

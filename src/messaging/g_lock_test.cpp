@@ -124,4 +124,9 @@ TEST_F(g_lock, a_damaged_record) {
     EXPECT_EQ(kvs_store_bystring(kvs, "L", std::string_view("twelve bytes"), 0), 0);
     EXPECT_EQ(g_lock_dump(ctx, "L", [](const server_id &, uint32_t) { return 0; }),
               NT_STATUS_INTERNAL_ERROR);
+    for (int32_t nobody : {0, -1}) { // to signals these are groups of processes, which live
+        const int32_t entry[] = {G_LOCK_WRITE, nobody};
+        EXPECT_EQ(kvs_store_bystring(kvs, "L", {entry, sizeof entry}, 0), 0);
+        EXPECT_EQ(g_lock_lock(ctx, "L", G_LOCK_WRITE, {0, 0}), NT_STATUS_OK);
+    }
 }
