@@ -1,6 +1,7 @@
 #include "text/util_str.h"
 
 #include "base/debug.h"
+#include "base/replace.h"
 #include "base/tokens.h"
 #include "text/charcnv.h"
 #include "text/letter_case.h"
@@ -303,7 +304,7 @@ char *alpha_strcpy_fn(char *dest, const char *src, const char *other_safe_chars,
 int fstr_sprintf(char (&dest)[256], const char *format, ...) {
     va_list ap;
     va_start(ap, format);
-    int length = vsnprintf(dest, sizeof(dest), format, ap);
+    int length = rep_vsnprintf(dest, sizeof(dest), format, ap);
     va_end(ap);
     return length;
 }

@@ -81,6 +81,9 @@ TEST(UtilStr, CopiesIntoFields) {
     EXPECT_EQ(safe_strcat_fn(field, "cde", 4), nullptr);
     EXPECT_STREQ(field, "abcd");
     EXPECT_STREQ(alpha_strcpy_fn(field, "a-b c\xC3\xA9", "-", sizeof(field)), "a-b_c__");
+    char line[256];
+    EXPECT_EQ(fstr_sprintf(line, "%p %.12f", reinterpret_cast<void *>(0x1234), 0.25), 16);
+    EXPECT_STREQ(line, "1234 0.250000000");
     const char buffer[] = "ab\0cd";
     EXPECT_EQ(skip_string(buffer, 5, buffer), buffer + 3);
     EXPECT_EQ(skip_string(buffer, 5, buffer + 3), nullptr);
