@@ -1,8 +1,10 @@
 #include "passdb/secrets.h"
 
 #include "base/bytes.h"
+#include "base/frame.h"
 #include "config/loadparm.h"
 #include "config/substitute.h"
+#include "config/util_paths.h"
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "ndr/ndr_guid.h"
@@ -257,9 +259,14 @@ bool secrets_fetch_trust_account_password_legacy(std::string_view domain, secret
     return true;
 }
 
+// Among the named mutexes: a lock in the store itself would keep its holder from storing the new
+// password, and everybody else from changing any secret.
 db_record *secrets_get_trust_account_lock(HMEM_CTX *ctx, std::string_view domain) {
-    std::string key = MACHINE_ACCT(domain); // with its NUL: a key of its own, never stored
-    return secrets_init() ? secrets_db->fetch_locked(ctx, {key.c_str(), key.size() + 1}) : nullptr;
+    hmem_frame frame;
+    db_context *mutexes =
+        db_open(frame, lock_path("mutex.kvs").c_str(), 0, KVS_TRANSIENT, O_RDWR | O_CREAT, 0600);
+    const std::string key = MACHINE_ACCT(domain);
+    return mutexes ? mutexes->fetch_locked(ctx, {key.c_str(), key.size() + 1}) : nullptr;
 }
 
 // ---- Trusted domains

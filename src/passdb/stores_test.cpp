@@ -110,6 +110,13 @@ TEST_F(Stores, HashOfOlderVersions) {
     EXPECT_EQ(lock->key.text(), std::string_view("SECRETS/$MACHINE.ACC/DOM\0", 25));
 }
 
+TEST_F(Stores, WhoHoldsTheLockOfTheMachineAccountCanChangeItsPassword) {
+    hmem_frame frame;
+    ASSERT_NE(secrets_get_trust_account_lock(frame, "dom"), nullptr);
+    EXPECT_TRUE(secrets_store_machine_password(secret("new"), "dom", SEC_CHAN_WKSTA));
+    EXPECT_TRUE(secrets_delete_machine_password_ex("dom"));
+}
+
 TEST_F(Stores, TrustedDomains) {
     ASSERT_TRUE(secrets_store_trusted_domain_password("dom", secret("pass"), DOMAIN));
     ASSERT_TRUE(secrets_store_trusted_domain_password("odd", secret("x"), S("S-1-5-21-1")));
