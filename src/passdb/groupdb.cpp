@@ -268,8 +268,9 @@ int smb_delete_group(const std::string &unix_group) {
 }
 
 int smb_set_primary_group(const std::string &unix_group, const std::string &unix_user) {
+    // The group last: its name stays as it is and may hold "%u".
     return run_admin_script("smb_set_primary_group: ", lp_setprimarygroup_script(),
-                            {{"%g", unix_group, true}, {"%u", unix_user}})
+                            {{"%u", unix_user}, {"%g", unix_group, true}})
         .value_or(-1);
 }
 

@@ -105,7 +105,8 @@ class Groups : public PassdbTest {
         accounts.add_group("staff", 50, {"tux"});
     }
     ~Groups() override {
-        for (const char *name : {"add group script", "add user to group script"})
+        for (const char *name :
+             {"add group script", "add user to group script", "set primary group script"})
             lp_do_parameter(-1, name, "");
     }
 };
@@ -181,4 +182,9 @@ TEST_F(Groups, Scripts) {
                     script("add", "[ \"$1 $2\" = 'a_b box1$' ]") + " %g %u");
     EXPECT_EQ(smb_add_user_group("a;b", "box1$"), 0);
     EXPECT_NE(smb_add_user_group("b", "box1$"), 0);
+
+    // This one gets the name of the group as it is.
+    lp_do_parameter(-1, "set primary group script",
+                    script("set", "[ \"$1 $2\" = 'a%u;b tux' ]") + " %g %u");
+    EXPECT_EQ(smb_set_primary_group("a%u;b", "tux"), 0);
 }
