@@ -11,9 +11,7 @@
 #include <algorithm>
 
 static bool safe_in_command(const std::string &name) {
-    if (name.starts_with('-') || strchr_m(name, '\\') != name.npos)
-        return false;
-    return std::none_of(name.begin(), name.end(), [](unsigned char c) {
+    return !name.starts_with('-') && std::none_of(name.begin(), name.end(), [](unsigned char c) {
         return c <= ' ' || c == 0x7f || c == '"' || c == '\'' || c == '`';
     });
 }

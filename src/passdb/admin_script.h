@@ -16,7 +16,7 @@ struct script_name {
 std::string script_user_name(const std::string &name);
 
 // Puts the names into the command and runs it. None when there is no command, or when a name could
-// be taken for something else on a command line: one that begins with "-" or holds a blank, a
-// quote, a backslash or a control character. The log line begins with caller.
+// be taken for something else on a command line: one that begins with "-" or holds a blank, a quote
+// or a control character. The log line begins with caller.
 std::optional<int> run_admin_script(const char *caller, std::string command,
                                     std::initializer_list<script_name> names, int *outfd = nullptr);

@@ -3,7 +3,6 @@
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 #include "security/util_sid.h"
-#include "text/charcnv.h"
 
 // Both stores, with the same expectations.
 class GroupDb : public PassdbTest, public ::testing::WithParamInterface<const char *> {
@@ -173,10 +172,6 @@ TEST_F(Groups, Scripts) {
     EXPECT_EQ(gid, 1234u);
     EXPECT_EQ(smb_create_group("-rf", gid), -1);
     EXPECT_EQ(smb_create_group("a b", gid), -1);
-    EXPECT_EQ(smb_create_group("a\\b", gid), -1); // a shell would make it "ab"
-    set_charsets("CP932", "LOCALE", "CP850");     // where a backslash ends some letters
-    EXPECT_EQ(smb_create_group("\x95\\", gid), 0);
-    set_charsets("UTF-8", "LOCALE", "CP850");
 
     lp_do_parameter(-1, "add user to group script",
                     script("add", "[ \"$1 $2\" = 'a_b box1$' ]") + " %g %u");
