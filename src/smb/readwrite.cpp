@@ -43,6 +43,17 @@ static uint32_t cli_write_andx_max_size(const cli_state *cli, uint16_t mode) {
     return LARGEST;
 }
 
+// ---- where it lies
+
+// A server that takes 32 bits of an offset would read or write other data.
+static bool fits_32_bits(uint64_t offset, size_t size) {
+    constexpr uint64_t end = uint64_t{1} << 32;
+    return offset <= end && size <= end - offset;
+}
+static bool can_place(const cli_state *cli, uint64_t offset, size_t size) {
+    return cli->capabilities & CAP_LARGE_FILES || fits_32_bits(offset, size);
+}
+
 // ---- one read
 
 smb_request cli_read_andx_create(const cli_state *cli, uint16_t fnum, uint64_t offset,
@@ -54,6 +65,8 @@ smb_request cli_read_andx_create(const cli_state *cli, uint16_t fnum, uint64_t o
               int(largest));
         request.words.fail();
     }
+    if (!can_place(cli, offset, 1))
+        request.words.fail();
     request.words.u16(0xFF).u16(0).u16(fnum).u32(uint32_t(offset));
     request.words.u16(uint16_t(size)).u16(uint16_t(size)).u32(size >> 16).u16(0);
     if (offset >> 32)
@@ -63,7 +76,10 @@ smb_request cli_read_andx_create(const cli_state *cli, uint16_t fnum, uint64_t o
 
 evhub_req *cli_read_andx_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                               uint64_t offset, uint32_t size) {
-    return cli_smb_send(ctx, ev, cli, cli_read_andx_create(cli, fnum, offset, size));
+    smb_request request = cli_read_andx_create(cli, fnum, offset, size);
+    if (!request.words.ok())
+        return cli_smb_refuse(ctx, ev, NT_STATUS_INVALID_PARAMETER);
+    return cli_smb_send(ctx, ev, cli, std::move(request));
 }
 
 NTSTATUS cli_read_andx_recv(evhub_req *req, std::span<const uint8_t> &data, size_t member) {
@@ -95,15 +111,6 @@ NTSTATUS cli_read_andx_recv(evhub_req *req, std::span<const uint8_t> &data, size
 }
 
 // ---- one write
-
-// A server that takes 32 bits of an offset would write over other data.
-static bool fits_32_bits(uint64_t offset, size_t size) {
-    constexpr uint64_t end = uint64_t{1} << 32;
-    return offset <= end && size <= end - offset;
-}
-static bool can_place(const cli_state *cli, uint64_t offset, size_t size) {
-    return cli->capabilities & CAP_LARGE_FILES || fits_32_bits(offset, size);
-}
 
 static smb_request write_andx(const cli_state *cli, uint16_t fnum, uint16_t mode,
                               std::span<const uint8_t> data, uint64_t offset, uint16_t remaining) {
@@ -155,6 +162,8 @@ static evhub_task cli_readall_op(evhub_req *req, evhub_context *ev, DATA_BLOB &w
                                  cli_state *cli, uint16_t fnum, uint64_t start, uint32_t size) {
     while (whole.size() < size) {
         const uint32_t have = uint32_t(whole.size());
+        if (!can_place(cli, start + have, 1)) // no file of this server is that long
+            break;
         evhub_child read = cli_read_andx_send(req, ev, cli, fnum, start + have, size - have);
         co_await read;
         std::span<const uint8_t> data;

@@ -1,6 +1,6 @@
 #pragma once
-// Reading and writing files and pipes. The data passed in is the caller's until the end. Nothing is
-// written above 4 GiB where the server has no large files.
+// Reading and writing files and pipes. The data passed in is the caller's until the end. Where the
+// server has no large files, they end at 4 GiB: nothing is read or written behind that.
 #include "smb/async_smb.h"
 
 enum : uint16_t { PIPE_START_MESSAGE = 0x0008 }; // the write mode of pipes; that of files is 0

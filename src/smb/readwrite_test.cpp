@@ -139,6 +139,9 @@ TEST_F(ReadWrite, WhatAServerCannotPlaceIsNotWritten) {
         EXPECT_EQ(write(cli), -1);
         EXPECT_EQ(cli_nt_error(cli), NT_STATUS_INVALID_PARAMETER);
     }
+    DATA_BLOB buffer(2);
+    EXPECT_FALSE(cli_read_andx_create(cli, 5, far, 2).words.ok());
+    EXPECT_EQ(cli_read(cli, 5, buffer, far), 0); // behind the end of any file
     EXPECT_TRUE(heard().empty());
 
     cli->capabilities |= CAP_LARGE_FILES;
