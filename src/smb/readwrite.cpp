@@ -6,6 +6,7 @@
 #include "text/util_str.h"
 
 #include <deque>
+#include <map>
 
 // ---- how much fits into one request
 
@@ -319,32 +320,46 @@ ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const 
                   uint64_t offset) {
     if (!can_place(cli, offset, data.size()))
         return refuse(cli, NT_STATUS_INVALID_PARAMETER);
-    const size_t under_way = std::max<size_t>(cli->max_mpx, 2) - 1;
+    const size_t at_once = std::max<size_t>(cli->max_mpx, 2) - 1;
     const size_t block = cli_write_andx_max_size(cli, mode);
-    const size_t blocks = (data.size() + block - 1) / block;
-    size_t sent = 0, received = 0, written = 0;
-    NTSTATUS error = NT_STATUS_OK; // ends the sending; what is under way still gets its answers
-    while (received < (error == NT_STATUS_OK ? blocks : sent)) {
-        while (error == NT_STATUS_OK && sent < blocks && sent - received < under_way) {
-            const size_t at = sent * block, size = std::min(block, data.size() - at);
-            const uint16_t remaining = mode & PIPE_START_MESSAGE ? uint16_t(size) : 0;
-            if (!cli_send_smb(cli, write_andx(cli, fnum, mode, data.subspan(at, size), offset + at,
-                                              remaining)))
+    const auto block_at = [&](size_t at) {
+        return data.subspan(at, std::min(block, data.size() - at));
+    };
+    std::map<uint16_t, size_t> under_way;   // places in the data, by multiplex id
+    size_t sent = 0, written = data.size(); // up to the first gap, which ends the sending
+    bool believed = true;
+    NTSTATUS error = NT_STATUS_OK;
+    while (sent < written || !under_way.empty()) {
+        while (sent < written && under_way.size() < at_once) {
+            const auto part = block_at(sent);
+            const uint16_t remaining = mode & PIPE_START_MESSAGE ? uint16_t(part.size()) : 0;
+            if (!cli_send_smb(cli, write_andx(cli, fnum, mode, part, offset + sent, remaining)))
                 return -1;
-            sent++;
+            under_way[cli->sent_mid] = sent;
+            sent += part.size();
         }
-        if (!cli_receive_smb(cli))
+        if (!cli_receive_smb(cli)) {
+            for (const auto &[mid, at] : under_way)
+                written = std::min(written, at);
             break;
-        received++;
+        }
+        const smb_view reply = cli_reply(cli);
+        const size_t at = under_way[reply.mid], size = block_at(at).size();
+        under_way.erase(reply.mid);
         if (error == NT_STATUS_OK && cli_is_error(cli))
             error = cli->last_error;
-        if (error == NT_STATUS_OK)
-            written += block > 0xFFFF ? written_bytes(cli_reply(cli)) : cli_reply(cli).words.u16(4);
+        const size_t done = cli_is_error(cli) ? 0
+                            : block > 0xFFFF  ? written_bytes(reply)
+                                              : reply.words.u16(4);
+        believed = believed && done <= size;
+        if (done < size)
+            written = std::min(written, at + done);
     }
     if (error != NT_STATUS_OK)
         cli_set_error(cli, error);
-    return written > data.size() ? refuse(cli, NT_STATUS_INVALID_NETWORK_RESPONSE)
-                                 : ssize_t(written);
+    if (!believed)
+        return refuse(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
+    return written == 0 && !data.empty() && cli_is_error(cli) ? -1 : ssize_t(written);
 }
 
 ssize_t cli_smbwrite(cli_state *cli, uint16_t fnum, std::span<const uint8_t> data,

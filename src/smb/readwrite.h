@@ -37,7 +37,7 @@ NTSTATUS cli_push_recv(evhub_req *req);
 NTSTATUS cli_push(cli_state *cli, uint16_t fnum, uint16_t mode, uint64_t start, size_t window,
                   const cli_source &source);
 
-// All of it by calls that block: the bytes moved, or -1.
+// All of it by calls that block: the bytes moved, from the first one on without a gap, or -1.
 ssize_t cli_read(cli_state *cli, uint16_t fnum, std::span<uint8_t> buffer, uint64_t offset);
 ssize_t cli_write(cli_state *cli, uint16_t fnum, uint16_t mode, std::span<const uint8_t> data,
                   uint64_t offset);

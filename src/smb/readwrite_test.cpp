@@ -124,8 +124,36 @@ TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     EXPECT_EQ(cli_push(cli, 5, 0, 0, 0, source), NT_STATUS_UNEXPECTED_NETWORK_ERROR);
 }
 
+// After a gap the caller goes on at its beginning, or it stays for ever.
+TEST_F(ReadWrite, OnlyWhatIsWrittenWithoutAGapCounts) {
+    const std::string full = "ff000000 0004 0000 0000 0000", half = "ff000000 0002 0000 0000 0000";
+    constexpr uint32_t disk_full = 0xC000007F;
+    const struct {
+        told first, second; // mid: which of the two blocks it answers
+        ssize_t written;
+        NTSTATUS error;
+    } cases[] = {
+        {{0, SMBwriteX, full}, {1, SMBwriteX, half}, 0x600, NT_STATUS_OK},
+        {{0, SMBwriteX, half}, {1, SMBwriteX, full}, 0x200, NT_STATUS_OK},
+        {{1, SMBwriteX, full}, {0, SMBwriteX, half}, 0x200, NT_STATUS_OK},
+        {{0, SMBwriteX, full}, {1, SMBwriteX, "", "", disk_full}, 0x400, NT_STATUS_DISK_FULL},
+        {{0, SMBwriteX, "", "", disk_full}, {1, SMBwriteX, full}, -1, NT_STATUS_DISK_FULL},
+    };
+    cli->max_buffer_size = 0x400 + 71;
+    cli->max_mpx = 3;
+    for (uint16_t mid = 1; const auto &c : cases) {
+        for (told reply : {c.first, c.second}) {
+            reply.mid += mid;
+            say(reply);
+        }
+        mid += 2;
+        EXPECT_EQ(cli_write(cli, 5, 0, DATA_BLOB(0x800), 0), c.written) << mid;
+        EXPECT_EQ(cli_nt_error(cli), c.error) << mid;
+    }
+}
+
 // Without its upper half the offset is that of other data.
-TEST_F(ReadWrite, WhatAServerCannotPlaceIsNotWritten) {
+TEST_F(ReadWrite, WhatAServerCannotPlaceIsNeitherWrittenNorRead) {
     constexpr uint64_t far = uint64_t{1} << 32;
     const auto source = [left = 4](std::span<uint8_t>) mutable {
         return size_t(std::exchange(left, 0));
