@@ -57,6 +57,8 @@ struct smb_view { // one command of a received packet, for as long as the packet
     le_view bytes = {};  // the byte area, cut where the packet ends
     le_view packet = {}; // from the SMB header on: offsets on the wire count from there
 };
+// There is more than was asked for: with NT statuses this is a warning.
+inline constexpr NTSTATUS DOS_MORE_DATA = NT_STATUS_DOS(1, 234);
 bool smb_parse(std::span<const uint8_t> packet, smb_view &view); // false: not SMB, or cut too early
 // One of the replies to `members` commands that were sent in one packet. It ends with the command
 // that failed, and alone that one gets the status: NT_STATUS_REQUEST_ABORTED for those behind it.

@@ -86,7 +86,9 @@ evhub_req *cli_read_andx_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, 
 NTSTATUS cli_read_andx_recv(evhub_req *req, std::span<const uint8_t> &data, size_t member) {
     data = {};
     smb_view reply;
-    const NTSTATUS status = cli_smb_recv(req, 12, reply, member);
+    NTSTATUS status = cli_smb_recv(req, 12, reply, member);
+    if (status == DOS_MORE_DATA && reply.word_count >= 12)
+        status = NT_STATUS_OK;
     if (status != NT_STATUS_OK && (status != NT_STATUS_BUFFER_TOO_SMALL || reply.word_count < 12))
         return status;
 

@@ -74,6 +74,7 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
     } cases[] = {
         {"0400 3b00 0000", 0, NT_STATUS_OK, "abcd"},
         {"0300 3c00 0000", 0x80000005, NT_STATUS_OK, "bcd"},
+        {"0300 3c00 0000", 0x00EA0001, NT_STATUS_OK, "bcd"}, // the same in DOS
         {"0400 3b00 0000", 0xC0000023, NT_STATUS_BUFFER_TOO_SMALL, "abcd"},
         {"0000 0000 0000", 0, NT_STATUS_OK, ""},
         {"0600 3b00 0000", 0, NT_STATUS_UNEXPECTED_IO_ERROR, ""},
@@ -86,7 +87,7 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
     for (const auto &c : cases) {
         say({mid++, SMBreadX,
              "ff00 0000 0000 0000 0000" + std::string(c.words) + "00000000 00000000", "61626364",
-             c.status});
+             c.status, 0x80, uint16_t(c.status == 0x00EA0001 ? 0x8801 : 0xC801)});
         std::string text;
         const auto take = [&](evhub_req *req) {
             std::span<const uint8_t> data;

@@ -1,7 +1,6 @@
 #include "smb/trans.h"
 
 #include "base/debug.h"
-#include "base/smberr.h"
 #include "smb/exchange.h"
 
 #include <map>
@@ -265,7 +264,8 @@ static evhub_task trans_op(evhub_req *req, evhub_context *ev, trans_reply &whole
         co_await exchange;
         if (!smb_parse(exchange.packet, view))
             co_return NT_STATUS_INVALID_NETWORK_RESPONSE;
-        if (NT_STATUS_IS_ERR(view.status) && view.status != NT_STATUS_BUFFER_TOO_SMALL)
+        if (NT_STATUS_IS_ERR(view.status) && view.status != NT_STATUS_BUFFER_TOO_SMALL &&
+            view.status != DOS_MORE_DATA)
             co_return view.status;
         if (view.status == NT_STATUS_BUFFER_TOO_SMALL)
             result = view.status;
@@ -322,7 +322,7 @@ static bool refused(const cli_state *cli, uint8_t command, bool first) {
     const NTSTATUS status = cli_nt_error(cli);
     if (command == SMBnttrans)
         return cli_is_error(cli) && status != NT_STATUS_BUFFER_TOO_SMALL &&
-               cli->last_error != NT_STATUS_DOS(ERRDOS, 234); // more data
+               cli->last_error != DOS_MORE_DATA;
     if (NT_STATUS_IS_ERR(status))
         return status != NT_STATUS_MORE_PROCESSING_REQUIRED;
     return first && (status == STATUS_NO_MORE_FILES || status == STOPPED_ON_SYMLINK);

@@ -272,7 +272,8 @@ TEST(TransactionReplies, ATotalDoesNotGrow) {
 TEST(TransactionReplies, StatusesPassOrEndThem) {
     fake_smb server;
     server.on_trans(SMBtrans2, 9, [](const fake_trans &trans) {
-        return fake_trans_reply{.status = le_view{trans.params}.u32(0), .data = {1, 2, 3}};
+        const uint32_t status = le_view{trans.params}.u32(0);
+        return fake_trans_reply{.status = status, .dos = status < 0x80000000, .data = {1, 2, 3}};
     });
     fake_client client(server);
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
@@ -285,6 +286,7 @@ TEST(TransactionReplies, StatusesPassOrEndThem) {
     } const cases[] = {
         {0x80000005, NT_STATUS_OK, 3, true},
         {0x80000006, NT_STATUS_OK, 3, false},
+        {0x000100EA, NT_STATUS_OK, 3, true}, // the first one in DOS
         {0xC0000023, NT_STATUS_BUFFER_TOO_SMALL, 3, false},
         {0xC0000022, NT_STATUS_ACCESS_DENIED, 0, false},
         {0xC0000016, NT_STATUS_MORE_PROCESSING_REQUIRED, 0, true},
