@@ -45,17 +45,13 @@ static bool ea_list_query(cli_state *cli, uint16_t setup, smb_writer params,
                           std::vector<ea_struct> &eas) {
     eas.clear();
     trans_reply reply;
-    if (!cli_trans2(cli,
-                    {.setup = setup,
-                     .params = std::move(params),
-                     .max_params = 10,
-                     .max_data = cli->max_buffer_size},
-                    reply))
-        return false;
-    const bool sound = read_ea_list(reply.data, eas);
-    if (!sound)
-        cli_set_error(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
-    return sound;
+    return cli_trans2(cli,
+                      {.setup = setup,
+                       .params = std::move(params),
+                       .max_params = 10,
+                       .max_data = cli->max_buffer_size},
+                      reply) &&
+           (read_ea_list(reply.data, eas) || cli_bad_reply(cli));
 }
 
 bool cli_get_ea_list_path(cli_state *cli, const std::string &path, std::vector<ea_struct> &eas) {

@@ -40,9 +40,10 @@ std::string without_last_separator(std::string_view path) {
 
 bool cli_qpathinfo(cli_state *cli, const std::string &path, path_info &info) {
     trans_reply reply;
-    if (!cli_trans2_patiently(cli, query(cli, INFO_STANDARD, path), reply) ||
-        reply.data.size() < 22)
+    if (!cli_trans2_patiently(cli, query(cli, INFO_STANDARD, path), reply))
         return false;
+    if (reply.data.size() < 22)
+        return cli_bad_reply(cli);
     const le_view data{reply.data};
     const auto time = [&](size_t at) -> timespec {
         const uint8_t *date = &reply.data[at];
@@ -75,7 +76,7 @@ static bool read_all_info(std::span<const uint8_t> octets, path_info &info) {
 bool cli_qpathinfo2(cli_state *cli, const std::string &path, path_info &info) {
     trans_reply reply;
     return cli_trans2(cli, query(cli, QUERY_FILE_ALL_INFO, path), reply) &&
-           read_all_info(reply.data, info);
+           (read_all_info(reply.data, info) || cli_bad_reply(cli));
 }
 
 bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
@@ -84,7 +85,7 @@ bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
     trans_reply reply;
     return cli_sync_with(cli, cli_trans2_send, cli_into(cli_trans2_recv, reply),
                          query(cli, QUERY_FILE_ALL_INFO, fnum)) == NT_STATUS_OK &&
-           read_all_info(reply.data, info);
+           (read_all_info(reply.data, info) || cli_bad_reply(cli));
 }
 
 bool cli_qpathinfo_basic(cli_state *cli, const std::string &path, stat_ex &status,
@@ -92,8 +93,10 @@ bool cli_qpathinfo_basic(cli_state *cli, const std::string &path, stat_ex &statu
     trans2_call call = query(cli, QUERY_FILE_BASIC_INFO, without_last_separator(path));
     call.max_params = 2;
     trans_reply reply;
-    if (!cli_trans2(cli, call, reply) || reply.data.size() < 36)
+    if (!cli_trans2(cli, call, reply))
         return false;
+    if (reply.data.size() < 36)
+        return cli_bad_reply(cli);
     status.atime = interpret_long_date(&reply.data[8]);
     status.mtime = interpret_long_date(&reply.data[16]);
     status.ctime = interpret_long_date(&reply.data[24]);
@@ -141,7 +144,7 @@ NTSTATUS cli_qpathinfo_alt_name(cli_state *cli, const std::string &path, std::st
 bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name) {
     trans_reply reply;
     return cli_trans2(cli, query(cli, QUERY_FILE_NAME_INFO, fnum), reply) &&
-           read_name(reply.data, name) == NT_STATUS_OK;
+           (read_name(reply.data, name) == NT_STATUS_OK || cli_bad_reply(cli));
 }
 
 bool cli_qfileinfo_test(cli_state *cli, uint16_t fnum, uint16_t level, DATA_BLOB &data) {
@@ -177,5 +180,5 @@ bool cli_qpathinfo_streams(cli_state *cli, const std::string &path,
                            std::vector<stream_struct> &streams) {
     trans_reply reply;
     return cli_trans2(cli, query(cli, FILE_STREAM_INFORMATION, path), reply) &&
-           read_streams(reply.data, streams);
+           (read_streams(reply.data, streams) || cli_bad_reply(cli));
 }

@@ -47,9 +47,9 @@ int cli_spl_open(cli_state *cli, const std::string &name, int flags, int share_m
     request.command = SMBsplopen;
     if (cli->use_oplocks)
         request.flags = REQUEST_OPLOCK | REQUEST_BATCH_OPLOCK;
-    if (!cli_call(cli, std::move(request)) || cli_reply(cli).word_count < 3)
-        return -1;
-    return cli_reply(cli).words.u16(4);
+    const bool opened =
+        cli_call(cli, std::move(request)) && (cli_reply(cli).word_count >= 3 || cli_bad_reply(cli));
+    return opened ? cli_reply(cli).words.u16(4) : -1;
 }
 
 bool cli_spl_close(cli_state *cli, uint16_t fnum) {

@@ -110,10 +110,10 @@ bool cli_get_user_quota(cli_state *cli, uint16_t fnum, SMB_NTQUOTA_STRUCT &quota
         return false;
     if (reply.params.size() < 4 || reply.data.size() < 8) {
         DEBUG(0, "Got INVALID NT_TRANSACT_GET_USER_QUOTA reply.\n");
-        return false;
+        return cli_bad_reply(cli);
     }
     uint32_t next;
-    return parse_quota_record(reply.data, next, quota);
+    return parse_quota_record(reply.data, next, quota) || cli_bad_reply(cli);
 }
 
 bool cli_set_user_quota(cli_state *cli, uint16_t fnum, const SMB_NTQUOTA_STRUCT &quota) {

@@ -123,6 +123,10 @@ std::string cli_errstr(const cli_state *cli) {
 void cli_set_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
 void cli_set_nt_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
 void cli_reset_error(cli_state *cli) { cli->last_error = NT_STATUS_OK; }
+bool cli_bad_reply(cli_state *cli) {
+    cli_set_error(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
+    return false;
+}
 
 NTSTATUS cli_failure(const cli_state *cli, NTSTATUS step) {
     const NTSTATUS last = cli_is_error(cli) ? cli_nt_error(cli) : NT_STATUS_OK;

@@ -14,5 +14,6 @@ std::string cli_errstr(const cli_state *cli); // also tells the codes of RAP
 void cli_set_error(cli_state *cli, NTSTATUS status);
 void cli_set_nt_error(cli_state *cli, NTSTATUS status);
 void cli_reset_error(cli_state *cli);
+bool cli_bad_reply(cli_state *cli); // for one that cannot be read: leaves the reason, gives false
 // For callers of a step that failed, whether it left an error or not: never success.
 NTSTATUS cli_failure(const cli_state *cli, NTSTATUS step = NT_STATUS_UNSUCCESSFUL);

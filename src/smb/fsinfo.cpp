@@ -80,10 +80,8 @@ bool cli_get_fs_attr_info(cli_state *cli, std::optional<uint32_t> &attributes) {
 static bool read_label(cli_state *cli, std::span<const uint8_t> data, size_t at, uint64_t length,
                        int flags, std::string &label) {
     auto octets = le_view{data}.part(at, length);
-    if (octets.size() != length) {
-        cli_set_error(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);
-        return false;
-    }
+    if (octets.size() != length)
+        return cli_bad_reply(cli);
     label = smb_pull_str(cli_reply(cli), octets, flags | STRFLAG_NOALIGN);
     return true;
 }
