@@ -282,8 +282,10 @@ static bool receive_reply(cli_state *cli) {
         } else if (const auto entry = cli->seqnum_list.find(view.mid);
                    entry != cli->seqnum_list.end()) {
             const cli_seqnum number = entry->second;
-            if (!number.persistent)
+            if (!number.persistent) {
                 cli->seqnum_list.erase(entry);
+                start_time(cli); // the others under way have their own
+            }
             return accept_reply(cli, std::move(packet), number.seqnum);
         } // else it comes late, for a request that was given up
         if (!wait_for(cli, EVHUB_FD_READ))

@@ -99,6 +99,18 @@ TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
     EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
 
+TEST_F(Transport, SeveralRequestsUnderWayDoNotShareOneTimeOut) {
+    cli_set_timeout(cli, 500);
+    EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}) && cli_send_smb(cli, {.command = SMBecho}));
+    const std::jthread slow([this] {
+        for (const uint16_t mid : {1, 2}) {
+            usleep(300000);
+            say({mid, SMBecho});
+        }
+    });
+    EXPECT_TRUE(cli_receive_smb(cli) && cli_receive_smb(cli));
+}
+
 TEST_F(Transport, BareBytesAreWaitedForHoweverLongAgoTheLastRequestWas) {
     const std::jthread late([this] {
         usleep(20000);
