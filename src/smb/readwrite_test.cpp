@@ -240,6 +240,16 @@ TEST(Chain, AFileIsWrittenAndClosedByOnePacket) {
     EXPECT_EQ(server.finish(), "");
 }
 
+TEST_F(ReadWrite, NothingFollowsAWriteThatFillsThePacket) {
+    cli->is_vexil = true; // takes more than an offset can tell
+    const DATA_BLOB data(0x10000);
+    const std::vector<smb_request> chain{cli_write_andx_create(cli, 5, 0, data, 0),
+                                         cli_close_create(5)};
+    EXPECT_EQ(cli_sync_with(cli, cli_smb_chain_send, cli_smb_status, chain),
+              NT_STATUS_INVALID_PARAMETER);
+    EXPECT_TRUE(heard().empty());
+}
+
 DATA_BLOB numbers(size_t size) { // no two blocks are alike
     DATA_BLOB data(size);
     for (size_t i = 0; i < size; i++)

@@ -15,6 +15,7 @@ using std::chrono::steady_clock;
 // ---- packets
 
 NTSTATUS smb_check_requests(std::span<const smb_request> chain) {
+    size_t at = 32; // in the packet, where offsets have 16 bits
     for (const smb_request &request : chain) {
         if (!request.words.ok() || !request.bytes.ok())
             return NT_STATUS_NO_MEMORY;
@@ -23,6 +24,11 @@ NTSTATUS smb_check_requests(std::span<const smb_request> chain) {
             return NT_STATUS_INVALID_PARAMETER;
         if (request.words.size() > 2 * 255 || request.bytes.size() > 0xFFFF ||
             request.data.size() > 0xFFFF00)
+            return NT_STATUS_INVALID_PARAMETER;
+        at += 3 + request.words.size() + request.bytes.size();
+        if (!last)
+            at += request.data.size() + 3; // and a pad
+        if (chain.size() > 1 && at > 0xFFFF)
             return NT_STATUS_INVALID_PARAMETER;
     }
     return chain.empty() ? NT_STATUS_INVALID_PARAMETER : NT_STATUS_OK;
