@@ -101,18 +101,18 @@ bool cli_dfs_get_referral(cli_state *cli, const std::string &path,
                      .max_data = cli->max_buffer_size};
     append_wire_string(call.params, cli_ucs2(cli), path);
     trans_reply reply;
-    if (!cli_trans2(cli, call, reply) || reply.data.size() < 4)
+    if (!cli_trans2(cli, call, reply))
         return false;
     // It counts the bytes of the path in UTF-16, whatever was sent.
     std::u16string wide;
     std::string spoken_of;
-    if (!push_ucs2_hmem(wide, path) ||
+    if (reply.data.size() < 4 || !push_ucs2_hmem(wide, path) ||
         !pull_ucs2_hmem(spoken_of, std::u16string_view(wide).substr(
                                        0, size_t{le_view{reply.data}.u16(0)} / 2)) ||
         spoken_of.empty())
-        return false;
+        return cli_bad_reply(cli);
     consumed = spoken_of.size();
-    return read_referrals(reply.data, referrals);
+    return read_referrals(reply.data, referrals) || cli_bad_reply(cli);
 }
 
 // ---- following them

@@ -30,16 +30,18 @@ TEST(FileInformation, EachQuestionHasItsLevel) {
 TEST(FileInformation, ADamagedReplyIsTheReasonOfAFailure) {
     fake_smb server;
     const auto damaged = [](const fake_trans &) -> fake_trans_reply {
-        return {.params = {0, 0}, .data = {5, 0, 0, 0}};
+        return {.params = {0, 0}, .data = {5, 0, 1, 0}};
     };
-    server.on_trans(SMBtrans2, 5, damaged); // of paths
-    server.on_trans(SMBtrans2, 7, damaged); // of open files
+    server.on_trans(SMBtrans2, 5, damaged);  // of paths
+    server.on_trans(SMBtrans2, 7, damaged);  // of open files
+    server.on_trans(SMBtrans2, 16, damaged); // referrals
     server.on_trans(SMBnttrans, 7, damaged);
     server.on(0xC0, [](const fake_request &) { return std::vector<fake_reply>(1); });
     fake_client client(server);
     ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
-    for (const char *operation : {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5",
-                                  "qfilename 5", "get_user_quota 5 S-1-1-0", "spl_open a 0 0"}) {
+    for (const char *operation :
+         {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5", "qfilename 5",
+          "get_user_quota 5 S-1-1-0", "spl_open a 0 0", "dfs_get_referral \\a\\b"}) {
         cli_reset_error(client.cli);
         EXPECT_TRUE(smb_operate(client.cli, operation).starts_with("fail")) << operation;
         EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE) << operation;
