@@ -130,6 +130,11 @@ TEST(Charcnv, FollowsTheSettings) {
     }
     set_charsets("CP1255", "LOCALE", "CP862"); // what has been read ahead is not bad, too
     EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_DOS, "\x80\xE1"), "_\x81");
+    EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_UTF8, "\xE0\xFFz"), "\xD7\x90_z"); // and not lost
+    set_charsets("EUC-JISX0213", "LOCALE", "CP850"); // has characters that become two
+    EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_UTF8, "\xAB\xCC\x65\xFFz"), "\xC9\x99\xCC\x80"
+                                                                        "e_z");
+    EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_UTF8, "\xAB\xCC\xFFz"), "\xC9\x99\xCC\x80_z");
     set_charsets("CP949", "LOCALE", "CP850"); // reports a character after it has taken it
     EXPECT_EQ(convert(CHARSET_UNIX, CHARSET_DOS, "\xA2\xE8"), "__");
     set_charsets("UTF-8", "LOCALE", "CP850");

@@ -201,13 +201,20 @@ size_t push_ucs2_hex(void *, conversion &at) {
 }
 
 // Some charsets hold a character back until they know that nothing combines with it. A call without
-// input takes it out.
+// input takes it out, also from before a bad sequence.
 size_t call_iconv(void *state, conversion &at) {
-    size_t result =
+    const conversion before = at;
+    const size_t result =
         iconv(iconv_t(state), const_cast<char **>(&at.in), &at.in_left, &at.out, &at.out_left);
-    if (result != size_t(-1) &&
-        iconv(iconv_t(state), nullptr, nullptr, &at.out, &at.out_left) == size_t(-1))
+    const int error = errno;
+    // What comes out without new input was held back, and some would give it again.
+    const bool taken_out = at.in == before.in && at.out != before.out;
+    if (result == size_t(-1) && error == E2BIG && !taken_out)
+        return result;
+    if (iconv(iconv_t(state), nullptr, nullptr, taken_out ? nullptr : &at.out, &at.out_left) ==
+        size_t(-1))
         return size_t(-1);
+    errno = error;
     return result;
 }
 
