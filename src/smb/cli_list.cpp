@@ -22,7 +22,8 @@ static std::string pull(bool unicode, std::span<const uint8_t> octets) {
 }
 
 // Gives the bytes that the entry takes, or 0.
-static size_t read_standard(const cli_list_data &reply, size_t at, cli_file_info &entry) {
+static size_t read_standard(const cli_list_data &reply, size_t at, cli_file_info &entry,
+                            cli_list_position &position) {
     const le_view &data = reply.data;
     const size_t header = 27, rest = data.size() - at;
     if (rest < header)
@@ -40,9 +41,13 @@ static size_t read_standard(const cli_list_data &reply, size_t at, cli_file_info
         return 0;
     // The length may or may not include the terminator.
     const auto name = data.part(at + begin, std::min(length + 2, rest - begin));
-    return begin + pull_string_hmem_fn(nullptr, 0, entry.name, name,
-                                       STRFLAG_TERMINATE |
-                                           (reply.unicode ? STRFLAG_UNICODE : STRFLAG_ASCII));
+    const auto whole = name.first(
+        pull_string_hmem_fn(nullptr, 0, entry.name, name,
+                            STRFLAG_TERMINATE | (reply.unicode ? STRFLAG_UNICODE : STRFLAG_ASCII)));
+    if (const size_t width = reply.unicode ? 2 : 1;
+        whole.size() >= width && all_zero(whole.last(width)))
+        position.raw_name.assign(whole.begin(), whole.end());
+    return begin + whole.size();
 }
 
 static size_t read_both(const cli_list_data &reply, size_t at, cli_file_info &entry,
@@ -75,7 +80,7 @@ size_t interpret_long_filename(const cli_list_data &reply, size_t at, cli_file_i
                                cli_list_position &position) {
     entry = {.cli = reply.cli};
     position = {};
-    const size_t taken = reply.level == INFO_STANDARD ? read_standard(reply, at, entry)
+    const size_t taken = reply.level == INFO_STANDARD ? read_standard(reply, at, entry, position)
                                                       : read_both(reply, at, entry, position);
     if (taken != 0)
         return taken;

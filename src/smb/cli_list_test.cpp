@@ -85,6 +85,10 @@ TEST(Listings, ServersBeforeNTHaveAnotherForm) {
     fake_profile old;
     old.capabilities &= ~uint32_t{CAP_NT_SMBS};
     const std::string line = " 9 32 1000000000 1000000000 1000000000 ";
+    const auto unreadable = [](const std::string &name) {
+        std::string text = standard("?", "00");
+        return text.replace(text.size() - 8, 4, name);
+    };
     expect_operations(
         {{"list * 22",
           "trans2 1 16005605060001000000"
@@ -94,7 +98,18 @@ TEST(Listings, ServersBeforeNTHaveAnotherForm) {
               wide("b") + "0000 -",
           // 27 bytes, a pad, "a" with its terminator: the next one begins at 32, and needs it too
           "0 070002000000 " + standard("a", "00") + standard("b", "00") + "\n1/18 - -",
-          "> -" + line + "a - *\n> -" + line + "b - *\nok 2"}},
+          "> -" + line + "a - *\n> -" + line + "b - *\nok 2"},
+         // Two names that no Unix text can hold look alike here, too.
+         {"list * 22",
+          "trans2 1 16005605060001000000"
+          "00002a000000 -\n"
+          "trans2 2 07005605010000000000"
+          "060000d80000 -\n"
+          "trans2 2 07005605010000000000"
+          "060001d80000 -",
+          "0 070001000000 " + unreadable("00d8") + "\n0 01000000 " + unreadable("01d8") +
+              "\n0 01000100 " + standard("b", "00"),
+          "> -" + line + "_ - *\n> -" + line + "_ - *\n> -" + line + "b - *\nok 3"}},
         old);
 }
 
