@@ -100,11 +100,12 @@ NTSTATUS cli_read_andx_recv(evhub_req *req, std::span<const uint8_t> &data, size
         DEBUG(5, "server returned more than we wanted!\n");
         return NT_STATUS_UNEXPECTED_IO_ERROR;
     }
-    if (length < 0xFFFF && length > reply.bytes.size()) { // a larger one has no place in the count
+    const size_t bytes_at = size_t(reply.bytes.bytes.data() - reply.packet.bytes.data());
+    const size_t with_pad = offset + length - bytes_at; // may be too large for the count
+    if (with_pad <= 0xFFFF && length > reply.bytes.size()) {
         DEBUG(5, "server announced more bytes than sent\n");
         return NT_STATUS_INVALID_NETWORK_RESPONSE;
     }
-    const size_t bytes_at = size_t(reply.bytes.bytes.data() - reply.packet.bytes.data());
     if (offset + length > reply.packet.size() || (length != 0 && offset < bytes_at)) {
         DEBUG(5, "server returned invalid read&x data offset\n");
         return NT_STATUS_INVALID_NETWORK_RESPONSE;

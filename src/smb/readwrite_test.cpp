@@ -107,6 +107,20 @@ TEST_F(ReadWrite, ReadRepliesAreCheckedBeforeUse) {
     }
 }
 
+TEST(Read, APadBeforeTheDataMayPassTheByteCount) {
+    constexpr uint16_t length = 0xFFFE, pad = 5; // together more than 16 bits
+    fake_smb server;
+    server.on(SMBreadX, [](const fake_request &) -> std::vector<fake_reply> {
+        return {{.words = fake_words({0xFF, 0, 0, 0, 0, length, 59 + pad, 0, 0, 0, 0, 0}),
+                 .bytes = DATA_BLOB(pad + length, 7)}};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    DATA_BLOB buffer(length);
+    EXPECT_EQ(cli_read(client.cli, 5, buffer, 0), length);
+    EXPECT_TRUE(buffer == DATA_BLOB(length, 7));
+}
+
 TEST_F(ReadWrite, AServerThatWroteMoreThanItGotIsNotBelieved) {
     say({1, SMBwrite, "0300"});
     say({2, SMBwrite, "0000"}); // it takes no more
