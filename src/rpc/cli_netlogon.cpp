@@ -69,11 +69,24 @@ NTSTATUS rpccli_netlogon_setup_creds(rpc_pipe_client *client, const std::string 
     }
 }
 
+// A call with the next authenticator of the chain. It is used up unless no server has worked on the
+// call: it was not sent, or came back as a fault. The call's own result is in `call`.
+template <class Call>
+static NTSTATUS call_in_chain(rpc_pipe_client *client, Call &call, netr_Authenticator &next) {
+    const netlogon_creds_CredentialState before = *client->dc;
+    netlogon_creds_client_authenticator(*client->dc, next);
+    const NTSTATUS status = cli_do_rpc_ndr(client, ndr_table_netlogon, Call::opnum, &call);
+    if (status != NT_STATUS_OK && client->answered)
+        client->dc = before;
+    return status;
+}
+
 template <class Call>
 static NTSTATUS set_password(rpc_pipe_client *client, uint32_t secure_channel_type, Call &call) {
     introduce(client, *client->dc, secure_channel_type, call.in);
-    netlogon_creds_client_authenticator(*client->dc, call.in.credential);
-    const NTSTATUS status = rpc_call(client, ndr_table_netlogon, call);
+    NTSTATUS status = call_in_chain(client, call, call.in.credential);
+    if (status == NT_STATUS_OK)
+        status = call.out.result;
     if (status != NT_STATUS_OK) {
         LOG(0, "rpccli_%s failed: %s\n", Call::ndr_name, nt_errstr(status).c_str());
         return status;
@@ -100,7 +113,6 @@ NTSTATUS rpccli_netlogon_set_trust_password(rpc_pipe_client *client, const std::
             return status;
         }
     }
-    // The chain moves on only when something is sent.
     if (client->dc->negotiate_flags & NETLOGON_NEG_PASSWORD_SET2) {
         netr_ServerPasswordSet2 call;
         const NTSTATUS status =
@@ -172,10 +184,8 @@ NTSTATUS rpccli_netlogon_sam_logon(rpc_pipe_client *client, uint32_t logon_param
     call.in.server_name = client->srv_name_slash;
     call.in.computer_name = global_myname();
     call.in.return_authenticator.emplace();
-    netlogon_creds_client_authenticator(*client->dc, call.in.credential.emplace());
 
-    const NTSTATUS status =
-        cli_do_rpc_ndr(client, ndr_table_netlogon, netr_LogonSamLogon::opnum, &call);
+    const NTSTATUS status = call_in_chain(client, call, call.in.credential.emplace());
     if (status != NT_STATUS_OK) // no answer, or a fault
         return status;
     const auto &answer = call.out.return_authenticator;
@@ -223,8 +233,9 @@ NTSTATUS rpccli_netlogon_sam_network_logon(rpc_pipe_client *client,
     netr_LogonSamLogon call;
     pass_on(logon, call);
     call.in.return_authenticator.emplace();
-    netlogon_creds_client_authenticator(*client->dc, call.in.credential.emplace());
-    const NTSTATUS status = rpc_call(client, ndr_table_netlogon, call);
+    NTSTATUS status = call_in_chain(client, call, call.in.credential.emplace());
+    if (status == NT_STATUS_OK)
+        status = call.out.result;
     if (status != NT_STATUS_OK)
         return status;
     const auto &answer = call.out.return_authenticator;

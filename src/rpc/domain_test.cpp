@@ -276,6 +276,25 @@ TEST_F(Domain, OnlyAnAnswerCanBreakTheChain) {
     EXPECT_EQ(log_on(), NT_STATUS_PIPE_BROKEN);
 }
 
+TEST_F(Domain, ACallThatNoServerHasWorkedOnLeavesTheChainWhereItWas) {
+    open(ndr_table_netlogon);
+    uint32_t flags = NETLOGON_NEG_ALL;
+    ASSERT_EQ(set_up(flags), NT_STATUS_OK);
+    const auto log_on = [&](const std::string &user) {
+        return rpccli_netlogon_sam_logon(client, 0, "DOM", user, secret("OldPass1"), "", 1);
+    };
+    EXPECT_EQ(log_on("no \xFF text"), NT_STATUS_INVALID_PARAMETER);
+    EXPECT_EQ(log_on("alice"), NT_STATUS_OK);
+    no_log quiet;
+    peer.on<netr_LogonSamLogon>(ndr_table_netlogon, [](auto &) { throw rpc_fault{0x6F7}; });
+    EXPECT_EQ(log_on("alice"), NTSTATUS{0x6F7});
+    domain.serve(peer);
+    EXPECT_EQ(log_on("alice"), NT_STATUS_OK);
+    EXPECT_EQ(rpccli_netlogon_set_trust_password(client, "BOX", nt_hash_of("secret"),
+                                                 secret("Second1"), nt_hash_of("Second1"), 2),
+              NT_STATUS_OK);
+}
+
 TEST_F(Domain, ASuccessWithoutARecordIsNone) {
     open(ndr_table_netlogon);
     uint32_t flags = NETLOGON_NEG_ALL;
