@@ -260,6 +260,9 @@ static NTSTATUS answer_by_password(NTLMSSP_STATE &state, std::span<const uint8_t
     }
     state.server_domain = server_domain;
 
+    DATA_BLOB user; // letter by letter: with '_' for one it may be somebody else's name
+    if (!convert_string_hmem(CHARSET_UNIX, charset, bytes_of(state.user), user, false))
+        return NT_STATUS_NO_MEMORY;
     client_answer answer;
     const NTSTATUS status =
         answer_challenge(state, std::span(challenge).first<8>(), target_info, answer);
@@ -275,7 +278,7 @@ static NTSTATUS answer_by_password(NTLMSSP_STATE &state, std::span<const uint8_t
              .B(answer.lm_response)
              .B(answer.nt_response)
              .T(charset, answer.domain)
-             .T(charset, state.user)
+             .B(user)
              .T(charset, state.get_machine_name())
              .B(encrypted_session_key)
              .d(state.neg_flags)

@@ -217,6 +217,19 @@ TEST_F(Ntlmssp, OldServersGetTextsInTheirCharset) {
     EXPECT_EQ(hex(logon->session_key.bytes()), std::string(32, '0'));
 }
 
+TEST_F(Ntlmssp, AUserWhomTheirCharsetLacksLogsOnAsNobodyElse) {
+    const DATA_BLOB old = challenge(NTLMSSP_NEGOTIATE_OEM, "SERVER", {});
+    DATA_BLOB token;
+    auto logon = client();
+    ntlmssp_set_username(*logon, "йUser");
+    EXPECT_EQ(log_on(*logon, old, token), NT_STATUS_NO_MEMORY);
+    EXPECT_TRUE(token.empty());
+
+    logon = client();
+    ntlmssp_set_domain(*logon, "йDomain"); // only says where to look
+    EXPECT_EQ(log_on(*logon, old, token), NT_STATUS_OK);
+}
+
 TEST_F(Ntlmssp, OnlyTheMessageThatIsDueIsTaken) {
     no_log quiet;
     const DATA_BLOB question = challenge(0xE2898235, "Server", {});
