@@ -5,9 +5,10 @@
 #include <algorithm>
 
 static uint32_t make_dos_date(time_t t, int zone_offset) {
-    if (t == 0)
+    constexpr time_t first = 315532800, last = 4354819199; // the years from 1980 to 2107
+    if (null_time(t))
         return 0;
-    t -= zone_offset;
+    t = std::clamp(t, first + zone_offset, last + zone_offset) - zone_offset;
     tm utc;
     if (!gmtime_r(&t, &utc))
         return 0xFFFFFFFF;
