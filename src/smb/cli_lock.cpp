@@ -5,6 +5,7 @@
 #include <limits>
 
 constexpr uint8_t SHARED_LOCK = 0x01, LARGE_FILES = 0x10;
+constexpr int for_ever = std::numeric_limits<int>::max();
 
 enum class places { of_32_bits, of_64_bits };
 
@@ -60,7 +61,6 @@ NTSTATUS cli_unlock64(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t l
 // of the server is no failure here.
 static NTSTATUS lock(cli_state *cli, uint16_t fnum, places form, uint64_t offset, uint64_t length,
                      int timeout, uint8_t type, int64_t patience) {
-    constexpr int for_ever = std::numeric_limits<int>::max();
     if (form == places::of_32_bits && !fits_32_bits(offset, length)) {
         cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return NT_STATUS_INVALID_PARAMETER;
@@ -130,8 +130,14 @@ NTSTATUS cli_posix_lock(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t
         cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return NT_STATUS_INVALID_PARAMETER;
     }
-    return cli_sync_with(cli, cli_posix_lock_send, cli_posix_lock_recv, fnum, offset, length, wait,
-                         kind);
+    // Given up by the client, it might still be granted: nobody would know of it.
+    const int usual = cli->timeout;
+    if (wait)
+        cli->timeout = for_ever;
+    const NTSTATUS status = cli_sync_with(cli, cli_posix_lock_send, cli_posix_lock_recv, fnum,
+                                          offset, length, wait, kind);
+    cli->timeout = usual;
+    return status;
 }
 
 NTSTATUS cli_posix_unlock(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length) {

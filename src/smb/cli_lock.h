@@ -21,7 +21,8 @@ bool cli_lock64(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length,
 NTSTATUS cli_locktype(cli_state *cli, uint16_t fnum, uint64_t offset, uint64_t length, int timeout,
                       uint8_t type); // as on the wire
 
-// Locks of the UNIX extensions. Null: there is no such kind.
+// Locks of the UNIX extensions. Null: there is no such kind. One that waits ends on an event loop
+// when the connection's time for a request is over: callers raise it first.
 evhub_req *cli_posix_lock_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,
                                uint64_t offset, uint64_t length, bool wait, int kind);
 evhub_req *cli_posix_unlock_send(HMEM_CTX *ctx, evhub_context *ev, cli_state *cli, uint16_t fnum,

@@ -3,6 +3,7 @@
 #include "smb/socket_pair.h"
 
 #include <limits>
+#include <thread>
 
 namespace {
 
@@ -85,6 +86,16 @@ TEST_F(LockWaits, TheClientIsMorePatientThanTheServer) {
         EXPECT_FALSE(run(cli, 100));
         EXPECT_EQ(cli->timeout, 2000);
     }
+}
+
+TEST_F(LockWaits, ForALockOfTheUnixExtensionsAsLongAsItTakes) {
+    cli->timeout = 50;
+    const std::jthread grants_late([this] {
+        usleep(200000);
+        say({1, 0x32, "00000000000000000000000000000000000000000000"});
+    });
+    EXPECT_EQ(cli_posix_lock(cli, 5, 0, 1, true, WRITE_LOCK), NT_STATUS_OK);
+    EXPECT_EQ(cli_posix_lock(cli, 5, 0, 1, false, WRITE_LOCK), NT_STATUS_IO_TIMEOUT);
 }
 
 } // namespace
