@@ -134,11 +134,13 @@ static NTSTATUS read_name(const DATA_BLOB &octets, std::string &name) {
 
 NTSTATUS cli_qpathinfo_alt_name(cli_state *cli, const std::string &path, std::string &name) {
     const trans2_call call = query(cli, QUERY_FILE_ALT_NAME_INFO, path);
-    if (!call.params.ok())
-        return NT_STATUS_NO_MEMORY;
     trans_reply reply;
-    return cli_trans2_patiently(cli, call, reply) ? read_name(reply.data, name)
-                                                  : NT_STATUS_UNSUCCESSFUL;
+    if (!cli_trans2_patiently(cli, call, reply))
+        return call.params.ok() ? NT_STATUS_UNSUCCESSFUL : NT_STATUS_NO_MEMORY;
+    const NTSTATUS status = read_name(reply.data, name);
+    if (status != NT_STATUS_OK)
+        (void)cli_bad_reply(cli);
+    return status;
 }
 
 bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name) {
@@ -179,6 +181,10 @@ bool read_streams(std::span<const uint8_t> octets, std::vector<stream_struct> &s
 bool cli_qpathinfo_streams(cli_state *cli, const std::string &path,
                            std::vector<stream_struct> &streams) {
     trans_reply reply;
-    return cli_trans2(cli, query(cli, FILE_STREAM_INFORMATION, path), reply) &&
-           (read_streams(reply.data, streams) || cli_bad_reply(cli));
+    if (!cli_trans2(cli, query(cli, FILE_STREAM_INFORMATION, path), reply))
+        return false;
+    if (cli_nt_error(cli) != STATUS_BUFFER_OVERFLOW)
+        return read_streams(reply.data, streams) || cli_bad_reply(cli);
+    cli_set_error(cli, NT_STATUS_BUFFER_TOO_SMALL); // there are more streams
+    return false;
 }

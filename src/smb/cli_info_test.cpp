@@ -39,9 +39,9 @@ TEST(FileInformation, ADamagedReplyIsTheReasonOfAFailure) {
     server.on(0xC0, [](const fake_request &) { return std::vector<fake_reply>(1); });
     fake_client client(server);
     ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
-    for (const char *operation :
-         {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5", "qfilename 5",
-          "get_user_quota 5 S-1-1-0", "spl_open a 0 0", "dfs_get_referral \\a\\b"}) {
+    for (const char *operation : {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5",
+                                  "qfilename 5", "qpathinfo_alt_name a", "get_user_quota 5 S-1-1-0",
+                                  "spl_open a 0 0", "dfs_get_referral \\a\\b"}) {
         cli_reset_error(client.cli);
         EXPECT_TRUE(smb_operate(client.cli, operation).starts_with("fail")) << operation;
         EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE) << operation;
@@ -57,6 +57,14 @@ TEST(FileInformation, NamesLieInTheReply) {
         {"qpathinfo_alt_name a", request, "0xc0000034 - -", "fail NT_STATUS_UNSUCCESSFUL"},
         {"qfilename 5", "trans2 7 05000401 -", two + "42000000", "ok AB"},
         {"qfilename 5", "trans2 7 05000401 -", "0 - ffffffff4100", "fail"},
+    });
+}
+
+TEST(FileInformation, AListOfStreamsThatDidNotFitIsNotTakenForAll) {
+    const std::string one = le32(0) + le32(2) + le64(5) + le64(8) + "6100";
+    expect_operations({
+        {"qpathinfo_streams a", on_path("fe03"), "0 - " + one, "> 5 8 a\nok 1"},
+        {"qpathinfo_streams a", on_path("fe03"), "0x80000005 - " + one, "fail"},
     });
 }
 
