@@ -22,6 +22,8 @@ int cli_print_queue(cli_state *cli, const std::function<void(const print_job_inf
     DEBUG(4, "doing cli_print_queue for %s\n", cli->share.c_str());
     const rap_reply reply =
         rap_call(cli, 76, "zWrLeh", "WWzWWDDzz", {cli->share, 2, 0xFFE0}, {.second = ""});
+    if (reply.received)
+        cli->rap_error_code = reply.status;
     if (reply.status != RAP_SUCCESS)
         return -1;
     int jobs = 0;

@@ -248,7 +248,7 @@ int cli_NetPrintQEnum(cli_state *cli, const rap_queues &queue, const rap_jobs &j
 
 bool cli_get_server_type(cli_state *cli, uint32_t &types) {
     const rap_reply reply = rap_call(cli, 13, "WrLh", "B16BBDz", {1, 0xFFFF});
-    const int status = told(reply);
+    const int status = remember(cli, reply);
     if (status != RAP_SUCCESS && status != RAP_MORE_DATA)
         return false;
     if (reply.data.size() >= 22)
@@ -258,7 +258,7 @@ bool cli_get_server_type(cli_state *cli, uint32_t &types) {
 
 bool cli_get_server_name(cli_state *cli, std::string &name) {
     const rap_reply reply = rap_call(cli, 13, "WrLh", "B16BBDz", {1, 0xFFFF});
-    if (told(reply) != RAP_SUCCESS)
+    if (remember(cli, reply) != RAP_SUCCESS)
         return false;
     const le_view field{le_view{reply.data}.part(0, 16)};
     if (field.size() == 0) {
@@ -271,7 +271,7 @@ bool cli_get_server_name(cli_state *cli, std::string &name) {
 
 bool cli_get_server_domain(cli_state *cli) {
     const rap_reply reply = rap_call(cli, 63, "WrLh", "zzzBBzz", {10, 0xFFFF});
-    if (told(reply) != RAP_SUCCESS)
+    if (remember(cli, reply) != RAP_SUCCESS)
         return false;
     rap_walk(reply, [&](const rap_record &r) { cli->server_domain = r[2].text.substr(0, 255); });
     return true;

@@ -195,3 +195,19 @@ TEST(RapAdministration, SomeCallsLeaveTheirStatusInTheConnection) {
     EXPECT_EQ(cli_NetShareDelete(client.cli, "DATA"), 2221);
     EXPECT_EQ(client.cli->rap_error_code, 0);
 }
+
+TEST(RapAdministration, ARefusalThatIsNotReturnedIsTheReasonOfTheFailure) {
+    const no_log quiet;
+    for (const auto &[opcode, operation] : {std::pair{"0", "RNetShareEnum"},
+                                            {"13", "get_server_name"},
+                                            {"13", "get_server_type"},
+                                            {"63", "get_server_domain"},
+                                            {"76", "print_queue"}}) {
+        fake_smb server;
+        server.script({std::string("rap ") + opcode + " 0 05000000 -"});
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+        EXPECT_EQ(smb_operate(client.cli, operation), "fail");
+        EXPECT_EQ(cli_errstr(client.cli), "RAP5: User has insufficient privilege") << operation;
+    }
+}

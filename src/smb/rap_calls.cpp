@@ -62,6 +62,7 @@ int cli_RNetShareEnum(cli_state *cli, const rap_listing &share) {
         DEBUG(4, "NetShareEnum failed\n");
         return -1;
     }
+    cli->rap_error_code = reply.status;
     if (reply.status != RAP_SUCCESS && reply.status != RAP_MORE_DATA) {
         DEBUG(4, "NetShareEnum res=%d\n", reply.status);
         return -1;
