@@ -41,7 +41,7 @@ bool cli_oem_change_password(cli_state *cli, const std::string &user, const secr
         return false;
     }
     trans_reply reply;
-    if (!cli_receive_trans(cli, reply)) {
+    if (!cli_receive_trans(cli, reply) || NT_STATUS_IS_ERR(cli_nt_error(cli))) {
         DEBUG(0,
               "cli_oem_change_password: Failed to recieve reply to password change for user %s\n",
               user.c_str());

@@ -84,6 +84,18 @@ TEST_F(RapCalls, APasswordIsOnlyChangedWhenTheServerSaysSo) {
     }
 }
 
+TEST_F(RapCalls, AnErrorBesideItsStatusIsNoSuccess) {
+    const no_log quiet;
+    server.on_trans(SMBtrans, 214, [](const fake_trans &) {
+        return fake_trans_reply{.status = uint32_t(NT_STATUS_MORE_PROCESSING_REQUIRED),
+                                .params = {0, 0}};
+    });
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    EXPECT_FALSE(
+        cli_oem_change_password(client.cli, "box", secret("NewPass2"), secret("OldPass1")));
+}
+
 TEST_F(RapCalls, APasswordThatTheDosCharsetLacksIsNotSent) {
     const no_log quiet;
     {
