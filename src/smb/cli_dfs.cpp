@@ -64,6 +64,12 @@ static std::string full_path(const cli_state *cli, const std::string &path) {
            path.substr(std::min(path.find_first_not_of(SEPARATORS), path.size()));
 }
 
+static std::string below(const std::string &directory, const std::string &path) {
+    const std::string parent = without_last_separator(directory);
+    const bool separated = parent.empty() || path.empty() || path.find_first_of(SEPARATORS) == 0;
+    return parent + (separated ? "" : "\\") + path;
+}
+
 // ---- referrals
 
 bool read_referrals(std::span<const uint8_t> data, std::vector<CLIENT_DFS_REFERRAL> &referrals) {
@@ -156,7 +162,7 @@ static bool resolve(const std::string &mount_point, const user_auth_info *auth, 
 
     std::string covered = full_path(root, path);
     consumed = std::min(consumed, covered.size());
-    const std::string rest = extra_path + covered.substr(consumed);
+    const std::string rest = below(extra_path, covered.substr(consumed));
     covered.resize(consumed);
     cli_state *next = find_or_connect(root, server, share, auth, options, hops);
     if (!next) {

@@ -149,6 +149,28 @@ TEST(Dfs, AReferralLeadsToAnotherServer) {
     EXPECT_EQ(other->dfs_mountpoint, "\\pub\\dir");
 }
 
+TEST(Dfs, APathStandsBelowTheDirectoryOfItsReferral) {
+    const struct {
+        const char *path, *target;
+        size_t consumed; // by "\\A\\pub" 12, with the separator behind it 14
+        const char *there;
+    } cases[] = {
+        {"*", "\\B\\data\\old", 12, "old\\*"},   {"*", "\\B\\data\\old", 14, "old\\*"},
+        {"*", "\\B\\data\\old\\", 12, "old\\*"}, {"*", "\\B\\data", 14, "*"},
+        {"a", "\\B\\data\\old\\", 16, "old"},
+    };
+    for (const auto &[path, target, consumed, there] : cases) {
+        dfs_tree tree;
+        cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_covered});
+        tree.add("A", "IPC$", false, {"trans2 16 0 - " + referral_to(target, consumed)});
+        tree.add("B", "data", false, {});
+        cli_state *found = nullptr;
+        std::string resolved;
+        EXPECT_TRUE(cli_resolve_path("", nullptr, root, path, found, resolved));
+        EXPECT_EQ(resolved, there) << target;
+    }
+}
+
 TEST(Dfs, WithPosixNamesToo) {
     dfs_tree tree;
     cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_covered});
