@@ -337,7 +337,7 @@ cli_state *do_connect(const std::string &server, const std::string &share,
 static cli_state *find_connection(cli_state *referring, const std::string &server,
                                   const std::string &share) {
     const auto leads_there = [&](const cli_state *cli) {
-        return strequal(cli->dest_host, server) && strequal(cli->share, share);
+        return cli->fd && strequal(cli->dest_host, server) && strequal(cli->share, share);
     };
     for (cli_state *cli = referring; cli; cli = cli->prev)
         if (leads_there(cli))

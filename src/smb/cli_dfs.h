@@ -21,7 +21,8 @@ struct cli_cm_options {
     int max_protocol = PROTOCOL_NONE; // none: the newest
     int port = 0, name_type = NBT_NAME_SERVER;
 };
-// A connection that is there already, or a new one; null, after a message, when there is none.
+// A connection that is there already and not lost, or a new one; null, after a message, when there
+// is none.
 cli_state *cli_cm_open(cli_state *referring, const std::string &server, const std::string &share,
                        const user_auth_info *auth, const cli_cm_options &options = {});
 void cli_cm_display(const cli_state *cli);

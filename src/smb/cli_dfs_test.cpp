@@ -263,6 +263,23 @@ TEST(Dfs, AShareThatStandsForAnotherIsLeftForThatOne) {
     EXPECT_EQ(machine.server.finish(), "old older new old self ");
 }
 
+TEST(Dfs, ALostConnectionIsMadeAgain) {
+    proxy_server machine({});
+    const no_log quiet;
+    const user_auth_info nobody;
+    const cli_cm_options options{.port = machine.port};
+    dfs_tree tree;
+    cli_state *root = tree.add("A", "pub", true, {});
+    cli_state *first = cli_cm_open(root, "127.0.0.1", "b", &nobody, options);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(cli_cm_open(root, "127.0.0.1", "B", &nobody, options), first);
+    shutdown(first->fd.get(), SHUT_RDWR);
+    EXPECT_NE(cli_echo(first, 1, {}), NT_STATUS_OK);
+    cli_state *second = cli_cm_open(root, "127.0.0.1", "b", &nobody, options);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(cli_echo(second, 1, {}), NT_STATUS_OK);
+}
+
 TEST(Dfs, SharesThatStandForEachOtherAreLeft) {
     proxy_server machine({{"a", "b"}, {"b", "a"}});
     EXPECT_EQ(do_connect("127.0.0.1", "a", {}, {.port = machine.port}), nullptr);
