@@ -140,6 +140,8 @@ NTSTATUS cli_raw_ntlm_smb_encryption_start(cli_state *cli, const std::string &us
     }
     cli_free_encryption_context(cli);
     cli->trans_enc = hmem_make<smb_enc_context>(cli, context_number, true, ntlmssp);
+    if (!(ntlmssp->neg_flags & NTLMSSP_NEGOTIATE_NTLM2))
+        cli->max_mpx = 1; // both directions share a key stream: requests must not cross answers
     return status;
 }
 

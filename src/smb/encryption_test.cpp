@@ -1,8 +1,11 @@
 #include "base/testing.h"
 #include "smb/encryption.h"
 #include "smb/fake_client.h"
+#include "smb/file.h"
+#include "smb/readwrite.h"
 #include "text/testing.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -34,6 +37,28 @@ TEST(Encryption, EverythingIsSealedOnceItIsOn) {
         EXPECT_EQ(hex(std::span(sent).subspan(4, 2)), "ff45");
     }
     EXPECT_EQ(server.finish(), "");
+}
+
+TEST(Encryption, LongFilesPassWhateverTheKeysAre) {
+    DATA_BLOB content(300'000, 'a'), got(content.size());
+    for (const uint32_t lacks : {0u, +NTLMSSP_NEGOTIATE_NTLM2}) {
+        fake_profile profile = unix_server();
+        profile.files["f"] = content;
+        profile.sealing_lacks = lacks;
+        fake_smb server(profile);
+        {
+            fake_client client(server);
+            ASSERT_EQ(client.log_on("games", "OldPass1", "pub"), NT_STATUS_OK);
+            ASSERT_EQ(cli_force_encryption(client.cli, "games", &password, ""), NT_STATUS_OK);
+            uint16_t fnum = 0;
+            ASSERT_EQ(cli_open(client.cli, "\\f", O_RDWR, DENY_NONE, fnum), NT_STATUS_OK);
+            EXPECT_EQ(cli_read(client.cli, fnum, got, 0), ssize_t(got.size())) << lacks;
+            EXPECT_TRUE(got == content);
+            EXPECT_EQ(cli_write(client.cli, fnum, 0, content, 0), ssize_t(content.size()));
+            std::ranges::fill(got, 0);
+        }
+        EXPECT_EQ(server.finish(), "");
+    }
 }
 
 TEST(Encryption, AnAnswerInClearEndsTheConnection) {

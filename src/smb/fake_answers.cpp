@@ -576,6 +576,7 @@ fake_trans_reply connection::start_encryption(const fake_trans &trans) {
     if (!starting)
         starting = std::make_unique<test_logon>();
     starting->accounts = profile.users;
+    starting->ntlmssp->neg_flags &= ~profile.sealing_lacks;
     fake_trans_reply reply;
     const NTSTATUS status = starting->update(trans.data, reply.data);
     reply.status = uint32_t(status);

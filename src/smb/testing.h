@@ -28,6 +28,7 @@ struct fake_profile {
     std::map<std::string, DATA_BLOB> files = {};
     std::string lanman = "TestServer";
     DATA_BLOB session_answer{0x82, 0, 0, 0};
+    uint32_t sealing_lacks = 0; // flags of NTLMSSP, when whole packets are to be sealed
     size_t hold = 1; // answers wait until so many requests are there, or 50 ms; the last goes first
     unsigned delay = 0; // milliseconds before each packet
 };
