@@ -49,6 +49,8 @@ bool namecache_fetch(const std::string &name, int type, std::vector<ip_service> 
     DEBUG(5, found ? "name %s#%02X found.\n" : "no entry for %s#%02X found.\n", name.c_str(), type);
     if (found)
         list = ipstr_list_parse(value);
+    // An address may have lost its meaning, as one that names an interface which is gone.
+    std::erase_if(list, [](const ip_service &one) { return sockaddr_bytes(one.ss).empty(); });
     return !list.empty();
 }
 

@@ -38,6 +38,18 @@ TEST(Namecache, RemembersAddressesWhateverTheCase) {
     });
 }
 
+TEST(Namecache, AnAddressThatCannotBeReadIsNone) {
+    with_cache([] {
+        const time_t later = time(nullptr) + 60;
+        std::vector<ip_service> list;
+        gencache_set("NBT/FRED#20", "[fe80::1%gone]:0,192.0.2.1:0", later);
+        EXPECT_TRUE(namecache_fetch("fred", 0x20, list));
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:0");
+        gencache_set("NBT/FRED#20", "[fe80::1%gone]:0", later);
+        EXPECT_FALSE(namecache_fetch("fred", 0x20, list));
+    });
+}
+
 TEST(Namecache, AFlushTakesNamesAndStatusButNothingElse) {
     with_cache([] {
         sockaddr_storage host;
