@@ -106,6 +106,8 @@ NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string>
         order = in_list("host", order, true) || in_list("hosts", order, true) ? "ads" : "NULL";
     if (type == DC_KDC_ONLY)
         order = "kdc";
+    // What is remembered for the domain are its controllers, with the ports of another service.
+    const int name_type = type == DC_KDC_ONLY ? KDC_NAME_TYPE : NBT_NAME_LOGON;
     ordered = type != DC_NORMAL_LOOKUP && order != "NULL"; // DNS sorts by preference
 
     const bool own = strequal(domain, lp_workgroup()) || strequal(domain, lp_realm());
@@ -121,7 +123,7 @@ NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string>
             if (std::exchange(looked_up, true))
                 continue;
             std::vector<ip_service> found;
-            if (!NT_STATUS_IS_OK(internal_resolve_name(domain, NBT_NAME_LOGON, site, found, order)))
+            if (!NT_STATUS_IS_OK(internal_resolve_name(domain, name_type, site, found, order)))
                 found.clear();
             DEBUG(8, "Adding %d DC's from auto lookup\n", int(found.size()));
             known += found.size();
@@ -145,7 +147,7 @@ NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string>
         return NT_STATUS_NO_LOGON_SERVERS;
     }
     if (known == 0)
-        return internal_resolve_name(domain, NBT_NAME_LOGON, site, list, order);
+        return internal_resolve_name(domain, name_type, site, list, order);
 
     remove_duplicate_addrs2(list);
     std::ranges::stable_partition(
@@ -180,6 +182,7 @@ NTSTATUS get_sorted_dc_list(const std::string &domain, const std::optional<std::
               "get_sorted_dc_list: no server for name %s available in site %s, fallback to all "
               "servers\n",
               domain.c_str(), site->c_str());
+        namecache_delete(domain, NBT_NAME_LOGON); // where those of the site are remembered
         status = get_dc_list(domain, {}, list, type, ordered);
     }
     return sorted(status, list, ordered);

@@ -1,5 +1,6 @@
 #include "config/testing.h"
 #include "evhub/socket_names.h"
+#include "names/dc_list.h"
 #include "names/dns.h"
 #include "names/namecache.h"
 #include "names/resolve.h"
@@ -244,6 +245,26 @@ TEST(Dns, ResolvesControllersButRemembersNoKdc) {
         EXPECT_TRUE(namecache_fetch("example.lan", 0x1c, list));
         EXPECT_EQ(internal_resolve_name("example.lan", 0x20, {}, list, "ads"),
                   NT_STATUS_UNSUCCESSFUL);
+    });
+}
+
+// A look-up before may have left the controllers of the site in the cache.
+TEST(Dns, TheCacheHidesNeitherKdcsNorControllersOutsideTheSite) {
+    in_child([] {
+        suite_directory();
+        lp_set_name_resolve_order("ads");
+        const record near = srv(0, 0, 389, "192.0.2.1"), far = srv(0, 0, 389, "192.0.2.3");
+        dns_server server({{"_ldap._tcp.HQ._sites.dc._msdcs.example.lan", {near}},
+                           {"_ldap._tcp.dc._msdcs.example.lan", {near, far}},
+                           {"_kerberos._tcp.dc._msdcs.example.lan", {srv(0, 0, 88, "192.0.2.2")}}});
+        std::vector<ip_service> list;
+        EXPECT_EQ(get_sorted_dc_list("example.lan", "HQ", list, false), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:389");
+        EXPECT_EQ(get_kdc_list("example.lan", "HQ", list), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.2:88");
+        add_failed_connection_entry("example.lan", "192.0.2.1", NT_STATUS_IO_TIMEOUT);
+        EXPECT_EQ(get_sorted_dc_list("example.lan", "HQ", list, false), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.3:389");
     });
 }
 

@@ -25,8 +25,6 @@
 
 using std::chrono::steady_clock;
 
-constexpr int KDC_NAME_TYPE = 0xDCDC; // for the method "kdc" alone; never cached
-
 static bool is_usable(const ip_service &entry) {
     return !sockaddr_bytes(entry.ss).empty() && !is_zero_addr(entry.ss) &&
            !is_broadcast_addr(entry.ss);

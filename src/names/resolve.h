@@ -16,6 +16,7 @@ bool resolve_name(const std::string &name, sockaddr_storage &address, int name_t
 NTSTATUS resolve_name_list(const std::string &name, int name_type,
                            std::vector<sockaddr_storage> &addresses);
 
+constexpr int KDC_NAME_TYPE = 0xDCDC; // for the method "kdc" alone; never cached
 // The order is a list of methods: host, lmhosts, wins, bcast, ads, kdc. "NULL" allows none.
 NTSTATUS internal_resolve_name(const std::string &name, int name_type,
                                const std::optional<std::string> &site,
