@@ -150,13 +150,12 @@ std::vector<sockaddr_storage> name_query(int fd, const std::string &name, int na
     nmb_packet question = make_question(make_nmb_name(name, name_type), NMB_TYPE_ADDRESS);
     question.bcast = bcast;
     question.rec_des = recurse;
-    bool refused = false;
     const auto take = [&](const packet_record &packet) {
         const nmb_packet &answer = packet.nmb();
         if (answer.opcode == 0 && !bcast && answer.rcode) {
             DEBUG(3, "Negative name query response, rcode 0x%02x: %s", answer.rcode,
                   meaning(answer.rcode));
-            refused = true;
+            flags = header_flags(answer);
             return reply::last;
         }
         if (answer.opcode || answer.bcast || answer.rcode || answer.answers.empty() ||
@@ -178,7 +177,7 @@ std::vector<sockaddr_storage> name_query(int fd, const std::string &name, int na
     const int retry_ms = bcast ? nmb_transport.broadcast_ms : nmb_transport.unicast_ms;
     const bool sent = ask(fd, question, to, 3, milliseconds(retry_ms), take);
     if (timed_out)
-        *timed_out = sent && !refused && addresses.empty();
+        *timed_out = sent && flags == 0;
     sort_by_rank(addresses, distance);
     return addresses;
 }

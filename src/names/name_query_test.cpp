@@ -106,6 +106,20 @@ TEST(NameQuery, ASilentWinsServerIsDeadAndTheNextOneAsked) {
     });
 }
 
+TEST(NameQuery, AWinsServerOutOfReachIsPassedOver) {
+    on_loopback([] {
+        const no_log quiet;
+        udp_peer second("127.0.0.3", 0, answer_with({"192.0.2.1"}));
+        nmb_transport.port = second.port();
+        EXPECT_TRUE(lp_do_parameter(-1, "socket address", "127.0.0.1")); // no way out from there
+        EXPECT_TRUE(lp_do_parameter(-1, "wins server", "192.0.2.77 127.0.0.3"));
+        std::vector<ip_service> list;
+        EXPECT_EQ(resolve_wins("fred", 0x20, list), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:0");
+        EXPECT_FALSE(wins_srv_is_dead(ip_of("192.0.2.77"), ip_of("127.0.0.1")));
+    });
+}
+
 TEST(NameQuery, ARefusalIsTheLastWordOfItsTag) {
     on_loopback([] {
         udp_peer first("127.0.0.2", 0, refuse());

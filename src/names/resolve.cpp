@@ -156,7 +156,7 @@ NTSTATUS name_resolve_bcast(const std::string &name, int name_type, std::vector<
 }
 
 // Asks the servers of a tag, which stand in for one another: an answer of any kind is the last word
-// of all of them, a silent server counts as dead for a while.
+// of all of them, a silent server counts as dead for a while, one out of reach is passed over.
 static bool ask_wins_servers(const std::string &tag, const std::string &name, int name_type,
                              const sockaddr_storage &source, std::vector<ip_service> &list) {
     const in_addr source_ip = reinterpret_cast<const sockaddr_in &>(source).sin_addr;
@@ -175,9 +175,10 @@ static bool ask_wins_servers(const std::string &tag, const std::string &name, in
         if (convert_ss2service(list, name_query(fd.get(), name, name_type, false, true, address,
                                                 flags, &timed_out)))
             return true;
-        if (!timed_out)
+        if (flags & NM_FLAGS_RS)
             return false;
-        wins_srv_died(server, source_ip);
+        if (timed_out)
+            wins_srv_died(server, source_ip);
     }
     return false;
 }
