@@ -57,17 +57,27 @@ std::string dfs_clean_path(std::string path) {
     return without_last_separator(path);
 }
 
+static char separator_of(const cli_state *cli) {
+    return cli->posix_capabilities & CIFS_UNIX_POSIX_PATHNAMES_CAP ? '/' : '\\';
+}
+
 static std::string full_path(const cli_state *cli, const std::string &path) {
-    const std::string separator =
-        cli->posix_capabilities & CIFS_UNIX_POSIX_PATHNAMES_CAP ? "/" : "\\";
+    const char separator = separator_of(cli);
     return separator + cli->dest_host + separator + cli->share + separator +
            path.substr(std::min(path.find_first_not_of(SEPARATORS), path.size()));
 }
 
-static std::string below(const std::string &directory, const std::string &path) {
-    const std::string parent = without_last_separator(directory);
-    const bool separated = parent.empty() || path.empty() || path.find_first_of(SEPARATORS) == 0;
-    return parent + (separated ? "" : "\\") + path;
+// What the referral does not cover of a path on `from`, below the directory that it names.
+static std::string path_below(const cli_state *from, std::string rest, const cli_state *to,
+                              const std::string &directory) {
+    const char separator = separator_of(to);
+    std::string path = without_last_separator(directory);
+    string_replace(path, '\\', separator);
+    if (separator_of(from) != separator)
+        string_replace(rest, separator_of(from), separator);
+    if (!path.empty() && !rest.empty() && rest.find_first_of(SEPARATORS) != 0)
+        path += separator;
+    return path + rest;
 }
 
 // ---- referrals
@@ -162,13 +172,13 @@ static bool resolve(const std::string &mount_point, const user_auth_info *auth, 
 
     std::string covered = full_path(root, path);
     consumed = std::min(consumed, covered.size());
-    const std::string rest = below(extra_path, covered.substr(consumed));
-    covered.resize(consumed);
     cli_state *next = find_or_connect(root, server, share, auth, options, hops);
     if (!next) {
         d_printf("Unable to follow dfs referral [\\%s\\%s]\n", server.c_str(), share.c_str());
         return false;
     }
+    const std::string rest = path_below(root, covered.substr(consumed), next, extra_path);
+    covered.resize(consumed);
     if (covered.find_first_of(SEPARATORS) != 0) {
         d_printf("cli_resolve_path: dfs_path (%s) not in correct format.\n", covered.c_str());
         return false;

@@ -185,6 +185,21 @@ TEST(Dfs, WithPosixNamesToo) {
     EXPECT_EQ(path, "/B/data/sub");
 }
 
+TEST(Dfs, EachServerGetsItsOwnSeparators) {
+    for (const bool posix_root : {true, false}) {
+        dfs_tree tree;
+        cli_state *root = tree.add("A", "pub", true, {"trans2 5 " + not_covered});
+        tree.add("A", "IPC$", false, {"trans2 16 0 - " + referral_to("\\B\\data\\old\\er", 20)});
+        cli_state *other = tree.add("B", "data", false, {});
+        (posix_root ? root : other)->posix_capabilities = 0x10;
+        cli_state *target = nullptr;
+        std::string path;
+        EXPECT_TRUE(cli_resolve_path("", nullptr, root, posix_root ? "/dir/sub/a" : "dir\\sub\\a",
+                                     target, path));
+        EXPECT_EQ(path, posix_root ? "old\\er\\sub\\a" : "old/er/sub/a");
+    }
+}
+
 TEST(Dfs, ServersThatReferToEachOtherAreLeft) {
     dfs_tree tree;
     const std::vector<std::string> away(9, "trans2 5 " + not_covered),
