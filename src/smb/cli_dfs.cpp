@@ -345,9 +345,10 @@ cli_state *do_connect(const std::string &server, const std::string &share,
 }
 
 static cli_state *find_connection(cli_state *referring, const std::string &server,
-                                  const std::string &share) {
+                                  const std::string &share, bool encrypted) {
     const auto leads_there = [&](const cli_state *cli) {
-        return cli->fd && strequal(cli->dest_host, server) && strequal(cli->share, share);
+        return cli->fd && (!encrypted || cli_encryption_on(cli)) &&
+               strequal(cli->dest_host, server) && strequal(cli->share, share);
     };
     for (cli_state *cli = referring; cli; cli = cli->prev)
         if (leads_there(cli))
@@ -361,7 +362,7 @@ static cli_state *find_connection(cli_state *referring, const std::string &serve
 static cli_state *find_or_connect(cli_state *referring, const std::string &server,
                                   const std::string &share, const user_auth_info *auth,
                                   const cli_cm_options &options, hop_limit &hops) {
-    if (cli_state *cli = find_connection(referring, server, share))
+    if (cli_state *cli = find_connection(referring, server, share, options.force_encryption))
         return cli;
     if (!auth) {
         d_printf("cli_cm_open() Unable to open connection [\\%s\\%s] without auth info\n",

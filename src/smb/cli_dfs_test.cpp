@@ -295,6 +295,14 @@ TEST(Dfs, ALostConnectionIsMadeAgain) {
     EXPECT_EQ(cli_echo(second, 1, {}), NT_STATUS_OK);
 }
 
+TEST(Dfs, AConnectionInClearIsNoneForWhoeverWantsEncryption) {
+    dfs_tree tree;
+    const no_log quiet;
+    cli_state *root = tree.add("A", "pub", true, {});
+    EXPECT_EQ(cli_cm_open(root, "a", "PUB", nullptr), root);
+    EXPECT_EQ(cli_cm_open(root, "a", "PUB", nullptr, {.force_encryption = true}), nullptr);
+}
+
 TEST(Dfs, SharesThatStandForEachOtherAreLeft) {
     proxy_server machine({{"a", "b"}, {"b", "a"}});
     EXPECT_EQ(do_connect("127.0.0.1", "a", {}, {.port = machine.port}), nullptr);
