@@ -130,7 +130,8 @@ NTSTATUS rpc_pipe_open_tcp(HMEM_CTX *ctx, const std::string &host, const ndr_syn
 }
 
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
-                               const ndr_syntax_id &interface, rpc_pipe_client *&client) {
+                               const ndr_syntax_id &interface, rpc_pipe_client *&client,
+                               unsigned timeout) {
     client = nullptr;
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -140,6 +141,8 @@ NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
     unique_fd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (!fd)
         return map_nt_error_from_unix(errno);
+    const timeval limit{timeout / 1000, timeout % 1000 * 1000}; // for connect, too
+    setsockopt(fd.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
     if (sys_connect(fd.get(), reinterpret_cast<const sockaddr *>(&address)) == -1) {
         LOG(0, "connect(%s) failed: %s\n", path.c_str(), strerror(errno));
         return map_nt_error_from_unix(errno);

@@ -51,8 +51,10 @@ NTSTATUS rpc_pipe_open_tcp_port(HMEM_CTX *ctx, const std::string &host, uint16_t
 // On the port that the host's endpoint mapper names, itself on a port known to all.
 NTSTATUS rpc_pipe_open_tcp(HMEM_CTX *ctx, const std::string &host, const ndr_syntax_id &interface,
                            rpc_pipe_client *&client, uint16_t mapper_port = 135);
+// The timeout, in milliseconds, is for a server that lets others wait before us.
 NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
-                               const ndr_syntax_id &interface, rpc_pipe_client *&client);
+                               const ndr_syntax_id &interface, rpc_pipe_client *&client,
+                               unsigned timeout = 10000);
 // Ready for calls to a server of our own (rpc/transport_lansrvd.h), which must outlive the client.
 NTSTATUS rpc_pipe_open_local(HMEM_CTX *ctx, rpc_cli_lansrvd_conn *conn,
                              const ndr_syntax_id &interface, rpc_pipe_client *&client);

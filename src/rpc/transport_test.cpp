@@ -10,6 +10,8 @@
 #include "rpc/transport_sock.h"
 #include "smb/fake_client.h"
 
+#include <sys/un.h>
+
 // ---- sockets
 
 static rpc_pipe_client *client_over(HMEM_CTX *ctx, unique_fd fd) {
@@ -121,6 +123,25 @@ TEST(SocketTransport, ALocalPathIsNeverCut) {
     rpc_pipe_client *client;
     EXPECT_EQ(rpc_pipe_open_ncalrpc(nullptr, std::string(200, 'x'), reversing.syntax_id, client),
               map_nt_error_from_unix(ENAMETOOLONG));
+    EXPECT_EQ(client, nullptr);
+}
+
+TEST(SocketTransport, ALocalServerThatAcceptsNobodyIsGivenUp) {
+    no_log quiet;
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    const std::string path = test_directory() + "/socket";
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const unique_fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(listener.get(), 0), 0); // room for one
+    hmem_frame frame;
+    rpc_pipe_client *client;
+    const auto open = [&] {
+        return rpc_pipe_open_ncalrpc(frame, path, reversing.syntax_id, client, 100);
+    };
+    EXPECT_EQ(open(), NT_STATUS_OK);
+    EXPECT_EQ(open(), NT_STATUS_NETWORK_BUSY);
     EXPECT_EQ(client, nullptr);
 }
 
