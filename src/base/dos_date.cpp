@@ -5,10 +5,9 @@
 #include <algorithm>
 
 static uint32_t make_dos_date(time_t t, int zone_offset) {
-    constexpr time_t first = 315532800, last = 4354819199; // the years from 1980 to 2107
-    if (null_time(t))
+    if (t == 0)
         return 0;
-    t = std::clamp(t, first + zone_offset, last + zone_offset) - zone_offset;
+    t -= zone_offset;
     tm utc;
     if (!gmtime_r(&t, &utc))
         return 0xFFFFFFFF;

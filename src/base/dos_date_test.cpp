@@ -1,7 +1,6 @@
 #include "base/dos_date.h"
 
 #include <gtest/gtest.h>
-#include <limits>
 #include <vector>
 
 namespace {
@@ -31,23 +30,8 @@ TEST(DosDateTest, ThreeFormsThereAndBack) {
     push_dos_date(b, 0, 4354819198, 0); // the last moment of 2107
     EXPECT_EQ(127 + 80, interpret_dos_date(0xFF9FBF7D).tm_year);
     EXPECT_EQ(4354819198, pull_dos_date(b, 0));
-}
-
-TEST(DosDateTest, WhatLiesOutsideOfItsYearsIsTheNearestMoment) {
-    constexpr time_t first = 315532800, last = 4354819198,
-                     latest = std::numeric_limits<time_t>::max();
-    uint8_t date[4];
-    for (const time_t zone : {0, 3600, -7200})
-        for (const auto &[time, kept] : {std::pair{time_t{1}, first},
-                                         {first + zone - 1, first},
-                                         {first + zone + 2, first + 2},
-                                         {last + zone + 2, last},
-                                         {latest, last}}) {
-            push_dos_date2(date, 0, time, int(zone));
-            EXPECT_EQ(kept + zone, pull_dos_date2(date, int(zone))) << time;
-        }
-    push_dos_date2(date, 0, -1, 3600); // none
-    EXPECT_EQ(0, pull_dos_date2(date, 3600));
+    push_dos_date(b, 0, 4354819200, 0); // later years lose their top bits
+    EXPECT_EQ(315532800, pull_dos_date(b, 0));
 }
 
 } // namespace
