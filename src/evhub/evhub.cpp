@@ -144,28 +144,11 @@ static int timer_destructor(evhub_timer *timer) {
     return 0;
 }
 
-// Timers are due at a time of day. When the clock is set while they wait they move along, or a wait
-// would end too early, or hours too late.
-static void follow_clock(evhub_context *ev) {
-    timespec passed;
-    clock_gettime(CLOCK_BOOTTIME, &passed);
-    const int64_t ahead = usec_time_diff(timeval_current(), convert_timespec_to_timeval(passed));
-    const int64_t seconds = (ahead - ev->clock_ahead) / 1000000;
-    if (seconds == 0)
-        return;
-    ev->clock_ahead += seconds * 1000000;
-    std::multimap<timeval, evhub_timer *> moved;
-    for (const auto &[due, timer] : ev->timers)
-        timer->position = moved.emplace(timeval{due.tv_sec + seconds, due.tv_usec}, timer);
-    ev->timers.swap(moved);
-}
-
 evhub_timer *evhub_common_add_timer(evhub_context *ev, HMEM_CTX *ctx, timeval due,
                                     evhub_timer_handler handler, const char *handler_name,
                                     evhub_place place) {
     auto *timer =
         hmem_make<evhub_timer>(ctx ? ctx : ev, ev, std::move(handler), handler_name, place);
-    follow_clock(ev);
     timer->position = ev->timers.emplace(due, timer);
     hmem_set_destructor(timer, timer_destructor);
     evhub_debug(ev, EVHUB_DEBUG_TRACE, "Added timed event \"%s\": %p\n", handler_name,
@@ -184,7 +167,6 @@ evhub_timer *_evhub_add_timer(evhub_context *ev, HMEM_CTX *ctx, timeval due,
 bool evhub_common_loop_timer(evhub_context *ev) {
     if (ev->timers.empty())
         return false;
-    follow_clock(ev);
     const auto [due, timer] = *ev->timers.begin();
     const timeval now = timeval_current();
     if (now < due)

@@ -54,7 +54,6 @@ struct evhub_context {
     evhub_backend_ops *ops;
     std::list<evhub_fd *> fds = {};                    // newest first
     std::multimap<timeval, evhub_timer *> timers = {}; // of one time: the oldest first
-    int64_t clock_ahead = 0; // of the time since the start of the system, in microseconds
     std::list<evhub_immediate *> immediates = {};
     std::list<evhub_signal *> signals = {};
     void *additional_data = nullptr; // the backend's record, a child of the context

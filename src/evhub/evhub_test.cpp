@@ -59,31 +59,6 @@ TEST_P(loop, timers_run_by_time_then_by_age) {
     EXPECT_TRUE(ev->timers.empty());
 }
 
-TEST_P(loop, a_clock_that_is_set_moves_no_timer) {
-    static int64_t step;
-    step = 0;
-    set_clock_source([] {
-        timeval now;
-        gettimeofday(&now, nullptr);
-        return timeval{now.tv_sec + step, now.tv_usec};
-    });
-    const auto add = [&](uint32_t seconds) {
-        _evhub_add_timer(
-            ev, frame, timeval_current_ofs(seconds, 0), [&](auto...) { note("ran"); }, "ran");
-    };
-    add(1000);
-    for (int64_t set_to : {-3600, 3600, 0}) {
-        step = set_to;
-        add(2000);
-        EXPECT_FALSE(run_events(ev, 0, {}));
-        timeval first{};
-        get_timed_events_timeout(ev, &first);
-        EXPECT_NEAR(double(first.tv_sec), 1000, 100) << set_to;
-    }
-    set_clock_source(nullptr);
-    EXPECT_EQ(log, "");
-}
-
 TEST_P(loop, a_timer_may_free_itself_and_its_owner) {
     HMEM_CTX *owner = hmem_new(frame);
     evhub_timer *timer = nullptr;
