@@ -102,8 +102,8 @@ NTSTATUS get_dc_list(const std::string &domain, const std::optional<std::string>
                      std::vector<ip_service> &list, dc_lookup_type type, bool &ordered) {
     list.clear();
     std::string order = strlower_hmem(lp_name_resolve_order());
-    if (type == DC_ADS_ONLY) // "lmhosts" allows no DNS
-        order = in_list("host", order, true) || in_list("hosts", order, true) ? "ads" : "NULL";
+    if (type == DC_ADS_ONLY) // "lmhosts" allows DNS, too
+        order = order.find("host") != std::string::npos ? "ads" : "NULL";
     if (type == DC_KDC_ONLY)
         order = "kdc";
     // What is remembered for the domain are its controllers, with the ports of another service.

@@ -86,9 +86,10 @@ TEST(DcList, DnsIsAskedOnlyWhereHostsMayBe) {
         });
         use_dns_server(server.port());
         std::vector<ip_service> list;
+        lp_set_name_resolve_order("wins bcast");
         EXPECT_EQ(get_sorted_dc_list("sales", {}, list, true), NT_STATUS_NO_LOGON_SERVERS);
         EXPECT_EQ(server.asked(), 0);
-        lp_set_name_resolve_order("lmhosts Host");
+        lp_set_name_resolve_order("LMhosts wins"); // counts, too: domains are run with it
         EXPECT_EQ(get_sorted_dc_list("sales", {}, list, true), NT_STATUS_NO_LOGON_SERVERS);
         EXPECT_EQ(server.asked(), 1);
     });
