@@ -38,9 +38,12 @@ bool E_deshash(std::string_view password, bytes_out<16> p16) {
 }
 
 bool E_md4hash(std::string_view password, bytes_out<16> p16) {
-    auto text = utf16_of(password, false);
-    mdfour(p16, text ? text->bytes() : bytes_of(password)); // never that of another password
-    return text.has_value();
+    std::optional<secret> text = utf16_of(password, false);
+    const bool whole = text.has_value();
+    if (!whole)
+        text = utf16_of(password, true);
+    mdfour(p16, text ? text->bytes() : bytes_of(password)); // never a fixed hash
+    return whole;
 }
 hash16 nt_hash_of(std::string_view password) {
     hash16 hash;

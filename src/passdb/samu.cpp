@@ -199,9 +199,9 @@ static bool add_to_history(samu *sam, const secret &nt_hash) {
     return pdb_set_pw_history(sam, history.bytes(), SAMU_VALUE_CHANGED);
 }
 
-// With the hash of what is no text in the unix character set nobody can log on, and a hash ends at
-// a NUL. Where that set is ASCII, as it is when the configured one is unknown, each byte of an
-// accented letter reads as a letter of its own: only the way back tells.
+// A hash has "_" in the place of what is no text in the unix character set, and ends at a NUL.
+// Where that set is ASCII, as it is when the configured one is unknown, each byte of an accented
+// letter reads as a letter of its own: only the way back tells.
 static bool has_hash_of_its_own(const secret &password) {
     if (password.text().find('\0') != std::string_view::npos)
         return false;

@@ -9,7 +9,7 @@
 
 struct password_hashes {
     hash16 nt, lm;
-    bool has_nt; // else nobody can log on with it
+    bool has_nt; // else it is that of another password
     bool has_lm; // else anybody can guess it
 
     explicit password_hashes(const secret &password)
