@@ -120,8 +120,11 @@ std::string cli_errstr(const cli_state *cli) {
     return smb_dos_errstr(packet);
 }
 
-void cli_set_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
-void cli_set_nt_error(cli_state *cli, NTSTATUS status) { cli->last_error = status; }
+void cli_set_error(cli_state *cli, NTSTATUS status) {
+    cli->last_error = status;
+    cli->rap_error_code = 0; // an older one would hide it
+}
+void cli_set_nt_error(cli_state *cli, NTSTATUS status) { cli_set_error(cli, status); }
 void cli_reset_error(cli_state *cli) { cli->last_error = NT_STATUS_OK; }
 bool cli_bad_reply(cli_state *cli) {
     cli_set_error(cli, NT_STATUS_INVALID_NETWORK_RESPONSE);

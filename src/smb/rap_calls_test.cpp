@@ -1,4 +1,5 @@
 #include "base/testing.h"
+#include "smb/cli_lock.h"
 #include "smb/fake_client.h"
 #include "smb/rap_calls.h"
 #include "text/testing.h"
@@ -122,6 +123,15 @@ TEST_F(RapCalls, SharesAreListedAsFarAsTheyAreSound) {
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_EQ(cli_RNetShareEnum(client.cli, add), 3);
     EXPECT_EQ(listed, (std::vector<std::string>{"DATA|0|", "IPC$|3|My files"}));
+}
+
+TEST_F(RapCalls, TheirStatusDoesNotHideTheNextReason) {
+    answer(0, "ea00 0000 0000 0300", "");
+    fake_client client(server);
+    ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+    EXPECT_EQ(cli_RNetShareEnum(client.cli, add), 0);
+    EXPECT_FALSE(cli_lock(client.cli, 5, uint64_t{1} << 32, 1, 0, WRITE_LOCK)); // sends nothing
+    EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_INVALID_PARAMETER");
 }
 
 TEST_F(RapCalls, ServersAreListedInSeveralCallsAndOnceEach) {
