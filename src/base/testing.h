@@ -10,23 +10,27 @@
 #include <string>
 #include <vector>
 
+// Those that test_directory has made.
+inline struct made_directories {
+    std::vector<std::string> paths;
+    pid_t owner = getpid(); // a child that exits leaves them alone
+
+    void remove() {
+        std::error_code ignored;
+        if (getpid() == owner)
+            for (const std::string &path : paths)
+                std::filesystem::remove_all(path, ignored);
+    }
+    ~made_directories() { remove(); }
+} made_directories;
+
 // An empty directory, removed with all it holds when the process ends.
 inline std::string
 test_directory(const std::string &parent = std::filesystem::temp_directory_path()) {
-    static struct made_directories {
-        std::vector<std::string> paths;
-        const pid_t owner = getpid(); // a child that exits leaves them alone
-        ~made_directories() {
-            std::error_code ignored;
-            if (getpid() == owner)
-                for (const std::string &path : paths)
-                    std::filesystem::remove_all(path, ignored);
-        }
-    } made;
     std::string path = parent + "/credtable-test-XXXXXX";
     if (!mkdtemp(path.data()))
         abort();
-    return made.paths.emplace_back(path);
+    return made_directories.paths.emplace_back(path);
 }
 
 struct no_log { // while it lives, for tests that provoke messages
@@ -40,7 +44,10 @@ struct no_log { // while it lives, for tests that provoke messages
 template <class Body> void in_child(const Body &body) {
     const pid_t child = sys_fork();
     if (child == 0) {
+        made_directories.paths.clear();
+        made_directories.owner = getpid();
         body();
+        made_directories.remove();
         fflush(stdout);
         _exit(testing::Test::HasFailure());
     }
