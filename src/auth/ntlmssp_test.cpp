@@ -155,7 +155,9 @@ TEST_F(Ntlmssp, ASignatureCountsWholeButForTheRandomBytesOfNtlm1) {
         there.role = NTLMSSP_ROLE_SERVER;
         for (NTLMSSP_STATE *side : {&here, &there}) {
             side->session_key = secret{std::string_view("sixteen bytes!!!")};
-            side->neg_flags = NTLMSSP_NEGOTIATE_SIGN | (ntlm2 ? NTLMSSP_NEGOTIATE_NTLM2 : 0);
+            side->neg_flags = NTLMSSP_NEGOTIATE_SIGN;
+            if (ntlm2)
+                side->neg_flags |= NTLMSSP_NEGOTIATE_NTLM2;
             ASSERT_EQ(ntlmssp_sign_init(*side), NT_STATUS_OK);
         }
         ntlmssp_signature made;

@@ -1,7 +1,6 @@
 #include "base/util_file.h"
 
 #include "base/debug.h"
-#include "base/format.h"
 #include "base/system.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 #include "config/testing.h"
 #include "evhub/util_addr.h"
 #include "names/namecache.h"
-#include "names/nmb_packet.h"
 #include "smb/full_connection.h"
 #include "smb/testing.h"
 
