@@ -21,7 +21,10 @@ static nsbcErr put_user(nsbr_request_record &request, size_t offset,
     nsbr_response_record info;
     if (nsbcErr error = nsbcRequestResponse(NSBR_CMD_INFO, {}, &info))
         return error;
-    request.put_text(offset, *domain + info.get<char>(nsbr_info::SEPARATOR) + account);
+    const char separator = info.get<char>(nsbr_info::SEPARATOR);
+    if (!separator) // it would end the text, and the domain would be the user
+        return NSBC_ERR_INVALID_RESPONSE;
+    request.put_text(offset, *domain + separator + account);
     return NSBC_ERR_SUCCESS;
 }
 

@@ -81,6 +81,19 @@ TEST(Logon, APasswordGoesOutWithTheDomainBeforeTheUser) {
     EXPECT_EQ(daemon.log().back().text(280), "DOM\\jo");
 }
 
+TEST(Logon, ADomainIsNeverTakenForItsUser) {
+    bridge_daemon daemon;
+    daemon.answer(NSBR_CMD_INFO, {}); // without a separator
+    daemon.answer(NSBR_CMD_AUTH_PLAIN, {});
+    nsbcAuthParams params = jo();
+    params.domain_name = "DOM";
+    EXPECT_EQ(nsbcAuthenticateUserEx(params), NSBC_ERR_INVALID_RESPONSE);
+    nsbcCredentialCacheInfo info;
+    EXPECT_EQ(nsbcCredentialCache({.account_name = "jo", .domain_name = "DOM"}, info),
+              NSBC_ERR_INVALID_RESPONSE);
+    EXPECT_EQ(daemon.commands(), (commands{0, 48, 38, 38}));
+}
+
 TEST(Logon, ResponsesThatAreTooLongGoBehindTheRecord) {
     bridge_daemon daemon;
     daemon.answer(NSBR_CMD_AUTH_RESPONSE, {});
