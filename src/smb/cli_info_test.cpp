@@ -36,12 +36,19 @@ TEST(FileInformation, ADamagedReplyIsTheReasonOfAFailure) {
     server.on_trans(SMBtrans2, 7, damaged);  // of open files
     server.on_trans(SMBtrans2, 16, damaged); // referrals
     server.on_trans(SMBnttrans, 7, damaged);
+    const auto empty = [](const fake_trans &) { return fake_trans_reply(); };
+    server.on_trans(SMBtrans2, 1, empty); // listings
+    server.on_trans(SMBtrans, 81, empty); // RAP
+    server.on_trans(SMBtrans, 13, [](const fake_trans &) -> fake_trans_reply {
+        return {.params = DATA_BLOB(6), .data = {'B', 'O', 'X'}};
+    });
     server.on(0xC0, [](const fake_request &) { return std::vector<fake_reply>(1); });
     fake_client client(server);
     ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
-    for (const char *operation : {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5",
-                                  "qfilename 5", "qpathinfo_alt_name a", "get_user_quota 5 S-1-1-0",
-                                  "spl_open a 0 0", "dfs_get_referral \\a\\b"}) {
+    for (const char *operation :
+         {"qpathinfo a", "qpathinfo2 a", "qpathinfo_basic a", "qfileinfo 5", "qfilename 5",
+          "qpathinfo_alt_name a", "get_user_quota 5 S-1-1-0", "spl_open a 0 0",
+          "dfs_get_referral \\a\\b", "list * 0", "printjob_del 7", "get_server_name"}) {
         cli_reset_error(client.cli);
         EXPECT_TRUE(smb_operate(client.cli, operation).starts_with("fail")) << operation;
         EXPECT_EQ(cli_nt_error(client.cli), NT_STATUS_INVALID_NETWORK_RESPONSE) << operation;

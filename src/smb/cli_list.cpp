@@ -173,13 +173,16 @@ search::round search::ask() {
         cli_reset_error(cli);
         return first ? round::failed : round::end;
     }
-    if (reply.params.empty() || reply.data.empty())
-        return first ? round::failed : round::end;
     const le_view params{reply.params};
     const size_t counts = first ? 2 : 0; // behind the handle
+    const uint16_t count = params.u16(counts);
+    if (reply.params.empty() || reply.data.empty()) {
+        if (first && (reply.params.empty() || count != 0)) // not "no such file"
+            (void)cli_bad_reply(cli);
+        return first ? round::failed : round::end;
+    }
     if (first)
         handle = params.u16(0);
-    const uint16_t count = params.u16(counts);
     bool end = params.u16(counts + 2) != 0;
     if (count == 0)
         return round::end;

@@ -120,6 +120,8 @@ rap_reply rap_call(cli_state *cli, uint16_t opcode, std::string_view letters,
     }
     reply.received = cli_api(cli, params, options.max_params, record, options.max_data, reply);
     reply.status = rap_status(reply);
+    if (reply.received && reply.status == RAP_NO_STATUS)
+        (void)cli_bad_reply(cli);
     const le_view head{reply.params};
     reply.converter = head.u16(2);
     if (head.size() > 2 && (reply.status == RAP_SUCCESS || reply.status == RAP_MORE_DATA))

@@ -263,7 +263,7 @@ bool cli_get_server_name(cli_state *cli, std::string &name) {
     const le_view field{le_view{reply.data}.part(0, 16)};
     if (field.size() == 0) {
         DEBUG(1, "invalid data count %d, expected >= 16\n", int(reply.data.size()));
-        return false;
+        return cli_bad_reply(cli);
     }
     name = rap_text(field);
     return true;
