@@ -79,8 +79,15 @@ bool cli_qpathinfo2(cli_state *cli, const std::string &path, path_info &info) {
            (read_all_info(reply.data, info) || cli_bad_reply(cli));
 }
 
-bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
+// Windows 95 knows no questions about open files.
+static bool answers_about_files(cli_state *cli) {
     if (cli->win95_server)
+        cli_set_error(cli, NT_STATUS_NOT_SUPPORTED);
+    return !cli->win95_server;
+}
+
+bool cli_qfileinfo(cli_state *cli, uint16_t fnum, path_info &info) {
+    if (!answers_about_files(cli))
         return false;
     trans_reply reply;
     return cli_sync_with(cli, cli_trans2_send, cli_into(cli_trans2_recv, reply),
@@ -151,7 +158,7 @@ bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name) {
 
 bool cli_qfileinfo_test(cli_state *cli, uint16_t fnum, uint16_t level, DATA_BLOB &data) {
     trans_reply reply;
-    if (cli->win95_server || !cli_trans2(cli, query(cli, level, fnum), reply))
+    if (!answers_about_files(cli) || !cli_trans2(cli, query(cli, level, fnum), reply))
         return false;
     data = std::move(reply.data);
     return true;

@@ -86,6 +86,15 @@ TEST(FileInformation, SomeQuestionsAreNotForOldServers) {
              "ok 1000000000 1000000000 1000000000 1 0"},
         },
         {}, windows_95);
+
+    cli_state *cli = cli_initialise_ex(0);
+    windows_95(cli);
+    for (const char *operation : {"qfileinfo 5", "qfileinfo_test 5 0x107"}) {
+        cli_set_error(cli, NT_STATUS_DISK_FULL); // of an earlier call
+        EXPECT_EQ(smb_operate(cli, operation), "fail");
+        EXPECT_EQ(cli_nt_error(cli), NT_STATUS_NOT_SUPPORTED) << operation;
+    }
+    cli_shutdown(cli);
 }
 
 TEST(FileInformation, ABusyServerIsAskedNineTimes) {
