@@ -118,9 +118,12 @@ rap_reply rap_call(cli_state *cli, uint16_t opcode, std::string_view letters,
         cli_set_error(cli, NT_STATUS_INVALID_PARAMETER);
         return reply;
     }
-    reply.received = cli_api(cli, params, options.max_params, record, options.max_data, reply);
+    reply.received = cli_api(cli, params, options.max_params, record, options.max_data, reply) &&
+                     !NT_STATUS_IS_ERR(cli_nt_error(cli)); // whatever stands beside it
+    if (!reply.received)
+        return reply;
     reply.status = rap_status(reply);
-    if (reply.received && reply.status == RAP_NO_STATUS)
+    if (reply.status == RAP_NO_STATUS)
         (void)cli_bad_reply(cli);
     const le_view head{reply.params};
     reply.converter = head.u16(2);

@@ -23,6 +23,7 @@ TEST(RapAdministration, OrdersAreAnsweredByAStatus) {
         {"NetSessionDel PC", rap(8, "zW", "", text("PC") + "0000"), done, "ok 0"},
         {"NetFileClose 70000", rap(125, "D", "", "70110100"), "0 0a090000 -", "ok 2314"},
         {"NetUserDelete ann", rap(55, "z", "", text("ann")), done, "ok 0"},
+        {"NetUserDelete ann", rap(55, "z", "", text("ann")), "0xc0000016 00000000 -", "ok -1"},
         {"NetGroupDelete staff", rap(49, "z", "", text("staff")), done, "ok 0"},
         {"NetGroupAddUser staff ann", rap(50, "zz", "", text("staff") + text("ann")), done, "ok 0"},
         {"NetGroupDelUser staff ann", rap(51, "zz", "", text("staff") + text("ann")),
