@@ -1,5 +1,6 @@
 #include "base/child.h"
 #include "base/debug.h"
+#include "base/testing.h"
 #include "config/dynconfig.h"
 #include "config/loadparm.h"
 #include "config/util_names.h"
@@ -7,7 +8,6 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <gtest/gtest.h>
 
 namespace {
 
@@ -59,7 +59,7 @@ TEST(popt_common, credentials) {
     EXPECT_EQ(info.signing_state, SIGNING_REQUIRED);
     EXPECT_TRUE(info.smb_encrypt);
 
-    const std::string file = testing::TempDir() + "credentials";
+    const std::string file = test_directory() + "/credentials";
     std::ofstream(file) << "username = bin\n\nnonsense\nPassword =\t a=b\ndomain=dom\n";
     EXPECT_EQ(parse({"-A", file.c_str()}), -1);
     EXPECT_EQ(info.username, "bin");
