@@ -5,6 +5,21 @@
 
 #include <algorithm>
 #include <dlfcn.h>
+#include <unwind.h>
+
+// The program and its modules may have an unwinder each, which knows the registers of the processor
+// only after its first use. An exception that comes from the other one before would abort the
+// program.
+void *open_library(const std::string &path, int flags) {
+    const auto use = [](decltype(&_Unwind_Backtrace) unwinder) {
+        unwinder([](_Unwind_Context *, void *) { return _URC_END_OF_STACK; }, nullptr);
+    };
+    use(_Unwind_Backtrace);
+    void *library = dlopen(path.c_str(), flags);
+    if (void *its_own = library ? dlsym(library, "_Unwind_Backtrace") : nullptr)
+        use(reinterpret_cast<decltype(&_Unwind_Backtrace)>(its_own));
+    return library;
+}
 
 static const char *loader_error() {
     const char *text = dlerror();
@@ -12,7 +27,7 @@ static const char *loader_error() {
 }
 
 NTSTATUS smb_load_module(const std::string &path, bool probing) {
-    void *library = dlopen(path.c_str(), RTLD_LAZY);
+    void *library = open_library(path, RTLD_LAZY);
     if (!library) {
         DEBUG(probing ? 3 : 0, "Error loading module '%s': %s\n", path.c_str(), loader_error());
         return NT_STATUS_UNSUCCESSFUL;

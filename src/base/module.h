@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+// As dlopen, for libraries in C++: exceptions may leave them, and pass through them.
+void *open_library(const std::string &path, int flags);
+
 // Loads a library and runs its entry point; one that fails is unloaded again. When only probing, a
 // library that cannot be loaded is no cause for alarm in the log.
 NTSTATUS smb_load_module(const std::string &path, bool probing = false);

@@ -1,4 +1,5 @@
 // The chain of modules in front of a store: how it is chosen, built and walked.
+#include "base/module.h"
 #include "config/dynconfig.h"
 #include "xdir/ascii.h"
 #include "xdir/chain.h"
@@ -116,7 +117,7 @@ int xdir_try_load_dso(xdir_context &context, const std::string &name) {
     const char *directory = secure_getenv("LD_XDIR_MODULE_PATH");
     std::string path = (directory ? directory : get_dyn_LIBDIR() + "/xdir") + "/" + name + ".so";
     xdir_debug(context, 3, "trying to load %s from %s\n", name.c_str(), path.c_str());
-    void *library = dlopen(path.c_str(), RTLD_NOW);
+    void *library = open_library(path, RTLD_NOW);
     if (!library) {
         xdir_debug(context, 2, "unable to load %s from %s: %s\n", name.c_str(), path.c_str(),
                    dlerror());
