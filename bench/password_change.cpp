@@ -1,9 +1,8 @@
 // One password change as a whole process, beside saslpasswd2 (package sasl2-bin) on its own account
-// file, the time of an empty program taken off both: about 0.4 of it on a quiet machine, and never
-// more than 0.5. Half of that is the commit with its four flushes: the same password once more
-// within a second does all the rest and stores nothing. Then the start of the tool over an empty
-// program: at most 1 ms. Run by root; the argument names a directory on the file system to be
-// tried, /tmp otherwise. On a busy machine "chrt -f 50" in front gives steadier times.
+// file, the time of an empty program taken off both: at most 0.4 of it. Half of that is the commit
+// with its four flushes: the same password once more within a second does all the rest and stores
+// nothing. Then the start of the tool over an empty program: at most 1 ms. Run by root on a quiet
+// machine; the argument names a directory on the file system to be tried, /tmp otherwise.
 #include "bench/process.h"
 
 #include <filesystem>
@@ -40,5 +39,5 @@ int main(int argc, char **argv) {
     printf("over an empty program of %.1f ms: credtable %.1f ms, %.1f without its commit, "
            "saslpasswd2 %.1f ms: ratio %.2f; start %.1f ms\n",
            empty, our, median(unchanged_times) - empty, their, our / their, start);
-    return our <= 0.5 * their && start <= 1 ? 0 : 1;
+    return our <= 0.4 * their && start <= 1 ? 0 : 1;
 }
