@@ -3,6 +3,7 @@
 #include "base/fault.h"
 #include "base/format.h"
 #include "base/frame.h"
+#include "base/time.h"
 #include "evhub/evhub_task.h"
 
 #include <cerrno>
@@ -116,6 +117,11 @@ bool evhub_req_set_endtime(evhub_req *req, evhub_context *ev, timeval end) {
     };
     req->timer = _evhub_add_timer(ev, req, end, timed_out, "evhub_req_timedout");
     return true;
+}
+
+bool evhub_req_set_timeout(evhub_req *req, evhub_context *ev, uint32_t milliseconds) {
+    return evhub_req_set_endtime(
+        req, ev, timeval_current_ofs(milliseconds / 1000, milliseconds % 1000 * 1000));
 }
 
 void evhub_req_received(evhub_req *req) {

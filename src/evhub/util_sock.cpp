@@ -81,10 +81,8 @@ static evhub_task open_socket_out_op(evhub_req *req, evhub_context *ev,
     state.fd = unique_fd(socket(address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (!state.fd)
         co_return map_nt_error_from_unix(errno);
-    timeout_ms =
-        std::max(timeout_ms, 0); // what is left of a caller's time may be less than nothing
-    evhub_req_set_endtime(req, ev,
-                          timeval_current_ofs(timeout_ms / 1000, timeout_ms % 1000 * 1000));
+    // What is left of a caller's time may be less than nothing.
+    evhub_req_set_timeout(req, ev, uint32_t(std::max(timeout_ms, 0)));
     set_port_and_scope(address, port);
     DEBUG(3, "Connecting to %s at port %u\n", print_sockaddr(address).c_str(), port);
     for (uint32_t wait = 10000;;) {

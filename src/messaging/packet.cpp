@@ -24,9 +24,8 @@ int packet_get_fd(packet_context *ctx) { return ctx->fd.get(); }
 size_t packet_outgoing_bytes(packet_context *ctx) { return ctx->out.size(); }
 
 static NTSTATUS failed(int level, const char *what) {
-    const int why = errno;
-    DEBUG(level, "%s %s\n", what, strerror(why));
-    return map_nt_error_from_unix(why);
+    DEBUG(level, "%s %s\n", what, strerror(errno));
+    return map_nt_error_from_unix(errno);
 }
 
 NTSTATUS packet_fd_read(packet_context *ctx) {

@@ -1,6 +1,7 @@
 #include "passdb/password_file.h"
 
 #include "base/format.h"
+#include "base/keep_errno.h"
 #include "base/signals.h"
 #include "base/state_file.h"
 #include "base/sysfile.h"
@@ -47,9 +48,8 @@ static void endsmbfilepwent(password_file &file) {
 }
 
 password_file::~password_file() {
-    const int error = errno;
+    const keep_errno keep;
     endsmbfilepwent(*this);
-    errno = error;
 }
 
 // -1 and EEXIST when another process made the file meanwhile.

@@ -243,9 +243,8 @@ NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
 
     auto file = startsmbfilepwent(path, password_file::update);
     if (!file) {
-        const int error = errno;
         PASSDB_LOG(0, "add_smbfilepwd_entry: unable to open file.\n");
-        return map_nt_error_from_unix(error);
+        return map_nt_error_from_unix(errno);
     }
     while (const auto other = getsmbfilepwent(*file))
         if (strequal(other->name, entry.name)) {

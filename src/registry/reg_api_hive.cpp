@@ -34,9 +34,8 @@ static WERROR reg_write_tree(REGF_FILE &file, const std::string &path, REGF_NK_R
 }
 
 static WERROR report_failed_open(const char *function, const std::string &filename) {
-    const int why = errno;
-    REG_LOG(0, "%s: failed to open \"%s\" (%s)\n", function, filename.c_str(), strerror(why));
-    return map_werror_from_unix(why);
+    REG_LOG(0, "%s: failed to open \"%s\" (%s)\n", function, filename.c_str(), strerror(errno));
+    return map_werror_from_unix(errno);
 }
 
 WERROR reg_savekey(const registry_key &key, const std::string &filename) {

@@ -2,7 +2,6 @@
 
 #include "base/debug.h"
 #include "base/nterr.h"
-#include "base/time.h"
 #include "evhub/evhub_task.h"
 #include "ndr/ndr_error.h"
 #include "rpc/cli_pipe_answer.h"
@@ -16,12 +15,6 @@ std::string rpccli_peer_text(const rpc_pipe_client *client) { return "host " + c
 static uint32_t next_call_id() {
     static uint32_t call_id = 0;
     return ++call_id;
-}
-
-// The transport limits the time of each piece only, and a server may send ever smaller ones.
-static void limit_time(evhub_req *req, evhub_context *ev, const rpc_pipe_client *client) {
-    const unsigned time = client->call_timeout;
-    evhub_req_set_endtime(req, ev, timeval_current_ofs(time / 1000, time % 1000 * 1000));
 }
 
 static std::span<uint8_t> written(prs_buffer &ps) { return ps.buffer.first(ps.offset); }
@@ -122,7 +115,7 @@ static NTSTATUS take_bind_ack(rpc_pipe_client *client, std::span<uint8_t> answer
 static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_pipe_client *client) {
     const std::string peer = rpccli_peer_text(client);
     cli_pipe_auth_data &auth = *client->auth;
-    limit_time(req, ev, client);
+    evhub_req_set_timeout(req, ev, client->call_timeout);
     LOG(5, "Bind RPC Pipe: %s auth_type %u, auth_level %u\n", peer.c_str(), auth.auth_type,
         auth.auth_level);
     const uint32_t call_id = next_call_id();
@@ -242,7 +235,7 @@ static evhub_task cli_do_rpc_ndr_op(evhub_req *req, evhub_context *ev, rpc_pipe_
         !table->calls[opnum].push || !client->auth || client->max_xmit_frag < smallest_fragment ||
         client->max_recv_frag < RPC_HEADER_LEN)
         co_return NT_STATUS_INVALID_PARAMETER;
-    limit_time(req, ev, client);
+    evhub_req_set_timeout(req, ev, client->call_timeout);
     const ndr_interface_call *operation = &table->calls[opnum];
     log_call(operation, NDR_IN | NDR_SET_VALUES, call);
     ndr_push arguments;

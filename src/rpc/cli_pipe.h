@@ -24,7 +24,7 @@ struct rpc_pipe_client {
     std::string desthost, srv_name_slash; // "\\SERVER"
     uint16_t max_xmit_frag = RPC_MAX_PDU_FRAG_LEN, max_recv_frag = RPC_MAX_PDU_FRAG_LEN;
     std::unique_ptr<cli_pipe_auth_data> auth; // null before the bind
-    unsigned call_timeout = 300000; // milliseconds for a whole bind or call, in all its pieces
+    unsigned call_timeout = 300000; // milliseconds for a whole bind or call: pieces may be many
     bool answered = true;           // false: the last call went out and no answer could be read
     std::optional<netlogon_creds_CredentialState> dc; // the machine's chain (rpc/cli_netlogon.h)
 };

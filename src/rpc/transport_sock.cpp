@@ -1,7 +1,6 @@
 #include "rpc/transport_sock.h"
 
 #include "base/nterr.h"
-#include "base/time.h"
 #include "evhub/async_sock.h"
 #include "evhub/evhub_task.h"
 
@@ -18,7 +17,6 @@ struct sock_transport final : rpc_cli_transport {
     unsigned set_timeout(unsigned milliseconds) override {
         return fd ? std::exchange(timeout, milliseconds) : 0;
     }
-    timeval deadline() const { return timeval_current_ofs(timeout / 1000, timeout % 1000 * 1000); }
     NTSTATUS failed(int error) {
         disconnect();
         return rpc_own_failure(map_nt_error_from_unix(error));
@@ -36,7 +34,7 @@ static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, size_t &moved,
         move.reset(async_send_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
     else
         move.reset(async_recv_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
-    evhub_req_set_endtime(move, ev, transport->deadline());
+    evhub_req_set_timeout(move, ev, transport->timeout);
     co_await move;
     int error = 0;
     const ssize_t size = writes ? async_send_recv(move, error) : async_recv_recv(move, error);

@@ -101,8 +101,7 @@ static void cli_smb_received(cli_state *cli) {
 cli_exchange::cli_exchange(cli_state *connection, evhub_req *request, evhub_context *context,
                            uint16_t multiplex_id)
     : cli(connection), req(request), ev(context), mid(multiplex_id) {
-    const uint32_t time = uint32_t(cli->timeout);
-    evhub_req_set_endtime(req, ev, timeval_current_ofs(time / 1000, time % 1000 * 1000));
+    evhub_req_set_timeout(req, ev, uint32_t(cli->timeout));
     cli->exchanges.push_back(this);
     watch(cli);
 }
