@@ -6,6 +6,7 @@
 #include "crypto/password_hash.h"
 #include "dbwrap/dbwrap_util.h"
 #include "failing_calls.h"
+#include "kvs/pack.h"
 #include "passdb/account_pol.h"
 #include "passdb/groupdb_records.h"
 #include "passdb/machine_sid.h"
@@ -13,6 +14,7 @@
 #include "passdb/secrets.h"
 #include "run_tool.h"
 #include "security/flag_mapping.h" // the ACB_ flags
+#include "text/testing.h"
 #include "xdir/xdir.h"
 
 #include <cstdlib>
@@ -132,6 +134,62 @@ TEST_F(Accounts, EveryOperationAndItsRefusals) {
     expect("-s -a root", 0, "Added user root.\n");
     expect("-x root", 1, "", "Failed to delete entry for user root.\n");
     EXPECT_EQ(accounts().size(), 2u);
+}
+
+// Every field of the account has a value, and each command converts its file first.
+TEST_F(Accounts, ACommandChangesOnlyWhatItIsFor) {
+    struct {
+        uint32_t last_set, flags;
+        DATA_BLOB lm_hash, nt_hash, history;
+    } now;
+    const auto account = [&] {
+        const auto text = [](const std::string &s) {
+            return DATA_BLOB(s.c_str(), s.c_str() + s.size() + 1);
+        };
+        DATA_BLOB record;
+        kvs_pack_append(record, "ddddddd", 1, 2, 3, 4, now.last_set, 5, SAMU_TIME_MAX);
+        kvs_pack_append(record, "BBBB", text("games"), text("DOM"), text("NT%U"), text("Full%U"));
+        kvs_pack_append(record, "BBBB", text(decode_word("%C3%BC*200") + "%U"), text("%U:"),
+                        text("%U%m.cmd"), text("\\\\srv\\profiles\\%U\\%m"));
+        kvs_pack_append(record, "BBBB", text("desc%U"), text("ws%U"), text("%Um"), text("dial%U"));
+        kvs_pack_append(record, "ddBBB", 1000, 513, now.lm_hash, now.nt_hash, now.history);
+        kvs_pack_append(record, "dwdBwwd", now.flags, 7, 20, DATA_BLOB(32, 0x5A), 8, 9, 10);
+        return record;
+    };
+
+    ASSERT_EQ(run("-s -a games"), 0) << err;
+    hmem_frame frame;
+    db_context *policies =
+        db_open(frame, (T + "/lock/account_policy.kvs").c_str(), 0, 0, O_RDWR, 0);
+    ASSERT_EQ(dbwrap_store_uint32(policies, "password history", 1), 0);
+    for (const std::string expand : {"no", "yes"}) {
+        configure("  lanman auth = yes\n  passdb expand explicit = " + expand + "\n");
+        constexpr uint32_t flags = ACB_NORMAL | ACB_PWNOEXP;
+        now = {1000000, flags, DATA_BLOB(16, 1), DATA_BLOB(16, 2), DATA_BLOB(32, 3)};
+        for (const auto &[command, new_flags] :
+             {std::pair("-d", flags | ACB_DISABLED), std::pair("-e", flags),
+              std::pair("-n", flags | ACB_PWNOTREQ), std::pair("-s", flags)}) {
+            hmem_frame frame;
+            const std::string path = T + "/private/passdb.kvs";
+            db_context *db = db_open(frame, path.c_str(), 0, 0, O_RDWR, 0);
+            ASSERT_EQ(dbwrap_store_bystring(db, "USER_games", account(), 0), NT_STATUS_OK);
+            ASSERT_EQ(dbwrap_store_int32(db, "INFO/version", 3), 0);
+            hmem_free(db);
+            ASSERT_EQ(run(std::string(command) + " games"), 0) << err;
+
+            db = db_open(frame, path.c_str(), 0, 0, O_RDWR, 0);
+            const DATA_BLOB stored = dbwrap_fetch_bystring(db, "USER_games").value();
+            now.flags = new_flags;
+            if (command == std::string("-s")) {
+                now.last_set = get_le32(&stored[16]);
+                now.lm_hash = unhex("E52CAC67419A9A224A3B108F3FA6CB6D");
+                now.nt_hash = unhex("A4F49C406510BDCAB6824EE7C30FD852");
+                now.history = DATA_BLOB(16);
+                now.history.insert(now.history.end(), now.nt_hash.begin(), now.nt_hash.end());
+            }
+            EXPECT_EQ(stored, account()) << command;
+        }
+    }
 }
 
 TEST_F(Accounts, ClosedStandardOutputHarmsNoDatabase) {

@@ -60,6 +60,7 @@ static bool set_text(samu *sam, std::string &member, std::string_view value, sam
     if (log)
         PASSDB_LOG(10, "%s %.*s, was %s\n", log, int(value.size()), value.data(), member.c_str());
     member = value;
+    sam->stored_texts.erase(element);
     return pdb_set_init_flags(sam, element, state);
 }
 

@@ -13,6 +13,7 @@
 #include <bitset>
 #include <cstdint>
 #include <ctime>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -94,6 +95,9 @@ struct samu {
     std::string workstations;
     std::string comment;
     std::string munged_dial;
+    // What the file holds for those that callers get expanded and cut, until somebody sets a new
+    // one.
+    std::map<samu_element, DATA_BLOB> stored_texts;
 
     dom_sid user_sid{};
     std::optional<dom_sid> group_sid; // found when it is first asked for

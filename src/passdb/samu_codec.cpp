@@ -95,8 +95,10 @@ secret init_buffer_from_samu(samu *sam) {
 
     // What follows from the configuration is not stored: it changes with it.
     const auto unless_default = [&](samu_element element, const std::string &text) {
-        return pdb_get_init_flags(sam, element) == SAMU_VALUE_DEFAULT ? DATA_BLOB()
-                                                                      : with_nul(text);
+        if (pdb_get_init_flags(sam, element) == SAMU_VALUE_DEFAULT)
+            return DATA_BLOB();
+        const auto unchanged = sam->stored_texts.find(element);
+        return unchanged != sam->stored_texts.end() ? unchanged->second : with_nul(text);
     };
     stored.home_dir = unless_default(SAMU_HOMEDIR, sam->home_dir);
     stored.dir_drive = unless_default(SAMU_DIR_DRIVE, sam->dir_drive);
@@ -178,7 +180,8 @@ static void set_paths(samu *sam, uint32_t version, const stored_account &stored)
     const auto expanded = [&](const std::string &setting) {
         return hmem_sub_basic(sam->username, sam->domain, setting);
     };
-    const auto set_path = [&](auto set, const DATA_BLOB &text, const std::string &setting) {
+    const auto set_path = [&](auto set, samu_element element, const DATA_BLOB &text,
+                              const std::string &setting) {
         if (text.empty()) {
             set(sam, expanded(setting), SAMU_VALUE_DEFAULT);
             return;
@@ -190,10 +193,11 @@ static void set_paths(samu *sam, uint32_t version, const stored_account &stored)
                 standard_sub_basic(sam->username, sam->domain, path, 256);
         }
         set(sam, path, SAMU_VALUE_SET);
+        sam->stored_texts[element] = text;
     };
-    set_path(pdb_set_homedir, stored.home_dir, lp_logon_home());
-    set_path(pdb_set_logon_script, stored.logon_script, lp_logon_script());
-    set_path(pdb_set_profile_path, stored.profile_path, lp_logon_path());
+    set_path(pdb_set_homedir, SAMU_HOMEDIR, stored.home_dir, lp_logon_home());
+    set_path(pdb_set_logon_script, SAMU_LOGON_SCRIPT, stored.logon_script, lp_logon_script());
+    set_path(pdb_set_profile_path, SAMU_PROFILE_PATH, stored.profile_path, lp_logon_path());
     if (!stored.dir_drive.empty())
         pdb_set_dir_drive(sam, text_of(stored.dir_drive), SAMU_VALUE_SET);
     else

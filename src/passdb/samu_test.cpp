@@ -231,6 +231,11 @@ TEST_F(Samu, RecordsOfAllVersions) {
         EXPECT_EQ(sam->bad_password_count, 8);
         EXPECT_EQ(sam->logon_count, 9);
         EXPECT_EQ(sam->unknown_6, 10u);
+
+        samu *changed = samu_new(frame);
+        pdb_set_homedir(sam, "\\\\new", SAMU_VALUE_CHANGED);
+        ASSERT_TRUE(pdb_copy_sam_account(changed, sam));
+        EXPECT_EQ(changed->home_dir, "\\\\new");
     }
 }
 
