@@ -3,6 +3,7 @@
 #include "kvs/pack.h"
 #include "passdb/kvssam_upgrade.h"
 #include "passdb/machine_sid.h"
+#include "passdb/samu_codec.h"
 #include "passdb/testing.h"
 #include "security/flag_mapping.h" // the ACB_ flags
 
@@ -86,6 +87,28 @@ TEST_F(Kvssam, ANewRidReplacesTheOldRecord) {
     EXPECT_FALSE(there("tux"));
     EXPECT_EQ(value("RID_000003ed"), "none");
     EXPECT_FALSE(NT_STATUS_IS_OK(pdb_delete_sam_account(make_account("tux", 1005))));
+}
+
+TEST_F(Kvssam, AStoreMendedByHandMixesNobodyUp) {
+    const auto store = [&](const char *key, samu *account) {
+        ASSERT_EQ(dbwrap_store_bystring(file(), key, init_buffer_from_samu(account).bytes(), 0),
+                  NT_STATUS_OK);
+    };
+    ASSERT_EQ(pdb_add_sam_account(make_account("anna", 1000)), NT_STATUS_OK);
+    store("USER_bob", make_account("anna", 1000));
+    EXPECT_FALSE(there("bob"));
+
+    store("USER_bob", make_account("bob", 1000)); // the RID of both
+    samu *bob = samu_new(frame);
+    ASSERT_TRUE(pdb_getsampwnam(bob, "bob"));
+    EXPECT_EQ(pdb_update_sam_account(bob), NT_STATUS_OK);
+    lp_do_parameter(-1, "rename user script", "true");
+    EXPECT_EQ(pdb_get_methods()->rename_sam_account(bob, "eve"), NT_STATUS_OK);
+    EXPECT_EQ(pdb_delete_sam_account(make_account("eve", 1000)), NT_STATUS_OK);
+    EXPECT_FALSE(there("eve"));
+    EXPECT_EQ(value("RID_000003e8"), std::string("anna\0", 5));
+    EXPECT_EQ(pdb_delete_sam_account(make_account("anna", 1000)), NT_STATUS_OK);
+    EXPECT_EQ(value("RID_000003e8"), "none");
 }
 
 TEST_F(Kvssam, AChangeMadeMeanwhileIsNotWrittenAway) {

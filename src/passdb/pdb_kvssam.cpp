@@ -45,7 +45,8 @@ struct kvssam_methods final : pdb_methods {
     NTSTATUS update(samu *user, int mode);
     bool was_changed(const samu *user);
     bool update_samacct_only(samu *user, const secret &packed, int mode);
-    bool update_ridrec_only(samu *user, int mode);
+    bool has_rid_of_another(const std::string &name, uint32_t rid);
+    bool update_ridrec_only(samu *user, int mode, const std::string &old_name);
     bool replace_rid_record(samu *user, uint32_t old_rid);
     uint32_t stored_rid(const samu *user);
     bool next_entry(const std::vector<uint32_t> &rids, size_t &next, uint32_t acct_ctrl,
@@ -80,11 +81,11 @@ bool kvssam_methods::open(const char *operation) {
 
 // ---- reading
 
-// Names with bytes that the unix charset lacks have "_" there in lower case, and so one key.
+// The record may be that of another: names with bytes that the unix charset lacks have "_" there in
+// lower case, and so one key, and people mend stores by hand.
 NTSTATUS kvssam_methods::getsampwnam(samu *user, const std::string &name) {
     const NTSTATUS status = read_account(user, name);
-    const bool another = status == NT_STATUS_OK && user_key(user->username) == user_key(name) &&
-                         !strequal(user->username, name);
+    const bool another = status == NT_STATUS_OK && !strequal(user->username, name);
     return another ? NT_STATUS_NO_SUCH_USER : status;
 }
 
@@ -142,7 +143,20 @@ bool kvssam_methods::update_samacct_only(samu *user, const secret &packed, int m
     return NT_STATUS_IS_OK(status);
 }
 
-bool kvssam_methods::update_ridrec_only(samu *user, int mode) {
+// In a store that was mended by hand two accounts may have one RID. Its record stays with the one
+// that it names, which could not be deleted without it.
+bool kvssam_methods::has_rid_of_another(const std::string &name, uint32_t rid) {
+    const auto owner = dbwrap_fetch_bystring(db, rid_key(rid).c_str());
+    if (!owner || strequal(kvs_text(*owner), name))
+        return false;
+    hmem_frame frame;
+    return getsampwnam(samu_new(frame), std::string(kvs_text(*owner))) != NT_STATUS_NO_SUCH_USER;
+}
+
+// The account may have had another name until now.
+bool kvssam_methods::update_ridrec_only(samu *user, int mode, const std::string &old_name) {
+    if (mode == KVS_MODIFY && has_rid_of_another(old_name, pdb_get_user_rid(user)))
+        return true;
     const std::string name = strlower_hmem(user->username);
     const NTSTATUS status = dbwrap_store_bystring(db, rid_key(pdb_get_user_rid(user)).c_str(),
                                                   string_term_kvs_data(name), mode);
@@ -154,12 +168,13 @@ bool kvssam_methods::update_ridrec_only(samu *user, int mode) {
 bool kvssam_methods::replace_rid_record(samu *user, uint32_t old_rid) {
     const std::string old_key = rid_key(old_rid);
     PASSDB_LOG(10, "kvs_update_sam: Deleting key for RID %u\n", old_rid);
-    if (!NT_STATUS_IS_OK(dbwrap_delete_bystring(db, old_key.c_str()))) {
+    if (!has_rid_of_another(user->username, old_rid) &&
+        !NT_STATUS_IS_OK(dbwrap_delete_bystring(db, old_key.c_str()))) {
         PASSDB_LOG(0, "kvs_update_sam: Can't delete %s\n", old_key.c_str());
         return false;
     }
     PASSDB_LOG(10, "kvs_update_sam: Inserting key for RID %u\n", pdb_get_user_rid(user));
-    return update_ridrec_only(user, KVS_INSERT);
+    return update_ridrec_only(user, KVS_INSERT, user->username);
 }
 
 // The RID under which an account stands in the file; 0 after a failure.
@@ -218,7 +233,7 @@ NTSTATUS kvssam_methods::update(samu *user, int mode) {
     } else {
         PASSDB_LOG(10, "kvs_update_sam: %s key for RID %u\n",
                    mode == KVS_MODIFY ? "Updating" : "Inserting", rid);
-        if (!update_ridrec_only(user, mode))
+        if (!update_ridrec_only(user, mode, user->username))
             return NT_STATUS_UNSUCCESSFUL;
     }
     if (!transaction.commit()) {
@@ -245,7 +260,8 @@ NTSTATUS kvssam_methods::delete_sam_account(samu *user) {
                    nt_errstr(status).c_str());
         return status;
     }
-    status = dbwrap_delete_bystring(db, rid_key(rid).c_str());
+    if (!has_rid_of_another(user->username, rid))
+        status = dbwrap_delete_bystring(db, rid_key(rid).c_str());
     if (!NT_STATUS_IS_OK(status)) {
         PASSDB_LOG(5, "Error deleting entry from kvs rid database: %s!\n",
                    nt_errstr(status).c_str());
@@ -284,7 +300,7 @@ NTSTATUS kvssam_methods::rename_sam_account(samu *user, const std::string &new_n
     if (!update_samacct_only(renamed, packed, KVS_INSERT) ||
         run_admin_script("", script,
                          {{"%unew", script_user_name(new_name)}, {"%uold", old_name}}) != 0 ||
-        !update_ridrec_only(renamed, KVS_MODIFY))
+        !update_ridrec_only(renamed, KVS_MODIFY, user->username))
         return NT_STATUS_ACCESS_DENIED;
     const NTSTATUS status = dbwrap_delete_bystring(db, user_key(old_name).c_str());
     if (!NT_STATUS_IS_OK(status))
