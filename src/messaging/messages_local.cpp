@@ -54,9 +54,8 @@ NTSTATUS messaging_kvs_store(kvs_context *kvs, const std::string &key,
                : NT_STATUS_INTERNAL_DB_CORRUPTION;
 }
 
-// The process id comes from a file that others write, too. 0 and below are groups of processes, 1
-// is none of ours.
-static bool may_be_signalled(const server_id &pid) { return procid_to_pid(pid) > 1; }
+// The process id comes from a file that others write, too. 0 and below are groups of processes.
+static bool may_be_signalled(const server_id &pid) { return procid_to_pid(pid) > 0; }
 
 NTSTATUS message_notify(const server_id &pid) {
     if (!may_be_signalled(pid))

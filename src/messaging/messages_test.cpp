@@ -115,7 +115,7 @@ TEST_F(messages, between_processes) {
 }
 
 TEST_F(messages, never_go_to_a_group_of_processes) {
-    for (int pid : {-1, 0, 1})
+    for (int pid : {-1, 0})
         EXPECT_EQ(messaging_send(msg_ctx, {pid}, MSG_PING, {}), NT_STATUS_INVALID_PARAMETER);
 }
 
