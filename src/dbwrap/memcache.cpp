@@ -41,11 +41,11 @@ struct memcache {
         hmem_free(object);
     }
 
-    // A value that fits into the old one's place takes it, also in the order of use.
+    // A value no longer than the old one takes its place, also in the order of use.
     void add(memcache_kind kind, KVS_DATA key, KVS_DATA value, void *object) {
         const size_t needed = object ? sizeof(object) : value.dsize;
         auto at = find(kind, key);
-        if (at != elements.end() && at->capacity < needed) {
+        if (at != elements.end() && (at->object ? sizeof(object) : at->value.size()) < needed) {
             remove(at);
             at = elements.end();
         }

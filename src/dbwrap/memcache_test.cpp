@@ -29,6 +29,10 @@ TEST(memcache, the_least_recently_used_goes) {
     memcache_add(cache, MEMCACHE_STRING, b, large);
     EXPECT_FALSE(memcache_lookup(cache, MEMCACHE_STRING, a));
     EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, c));
+    memcache_add(cache, MEMCACHE_STRING, b, "x"sv);
+    memcache_add(cache, MEMCACHE_STRING, b, "xy"sv); // one that grows is the latest used
+    memcache_add(cache, MEMCACHE_STRING, a, large);
+    EXPECT_TRUE(memcache_lookup(cache, MEMCACHE_STRING, b));
 }
 
 TEST(memcache, objects_belong_to_it) {
