@@ -42,6 +42,8 @@ gid_t nametogid(const std::string &name) {
 bool yesno(const std::string &question) {
     fputs(question.c_str(), stdout);
     fflush(stdout);
-    char answer[19];
-    return fgets(answer, sizeof(answer), stdin) && (answer[0] == 'y' || answer[0] == 'Y');
+    const int first = getchar();
+    for (int c = first; c != '\n' && c != EOF;)
+        c = getchar(); // or the rest of the line answers the next question
+    return first == 'y' || first == 'Y';
 }
