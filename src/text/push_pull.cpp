@@ -120,14 +120,21 @@ size_t push_string_base(const void *base, uint16_t flags2, void *dest, std::stri
                                     : push_ascii(dest, src, dest_len, flags);
 }
 
+static size_t push_fstring(charset_t charset, char (&dest)[256], std::string_view src) {
+    size_t written =
+        convert_string(CHARSET_UNIX, charset, src.data(), src.size(), dest, sizeof(dest) - 1, true);
+    if (written == size_t(-1))
+        written = 0;
+    dest[written] = 0;
+    return written + 1;
+}
+
 size_t push_ascii_fstring(char (&dest)[256], std::string_view src) {
-    return push_ascii(dest, src, sizeof(dest), STRFLAG_TERMINATE);
+    return push_fstring(CHARSET_DOS, dest, src);
 }
 
 size_t push_utf8_fstring(char (&dest)[256], std::string_view src) {
-    std::string text(src);
-    return convert_string(CHARSET_UNIX, CHARSET_UTF8, text.c_str(), text.size() + 1, dest,
-                          sizeof(dest), true);
+    return push_fstring(CHARSET_UTF8, dest, src);
 }
 
 size_t push_ascii_nstring(char (&dest)[16], std::string_view src) {

@@ -31,6 +31,7 @@ inline size_t push_string_check_fn(void *dest, std::string_view src, size_t dest
 }
 size_t push_string_base(const void *base, uint16_t flags2, void *dest, std::string_view src,
                         size_t dest_len, int flags);
+// These end the text with a terminator even where it is cut.
 size_t push_ascii_fstring(char (&dest)[256], std::string_view src);
 size_t push_utf8_fstring(char (&dest)[256], std::string_view src);
 size_t push_ascii_nstring(char (&dest)[16], std::string_view src); // without the terminator

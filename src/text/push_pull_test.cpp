@@ -23,6 +23,20 @@ TEST(PushPull, Pushes) {
     EXPECT_EQ(written(16), "12345678901234\x82\0"s);
 }
 
+TEST(PushPull, AFullFieldEndsBehindTheLastWholeLetter) {
+    std::string accents;
+    for (int i = 0; i < 300; i++)
+        accents += "\xC3\xA9";
+    char field[257] = {};
+    auto &whole = reinterpret_cast<char(&)[256]>(field);
+    EXPECT_EQ(push_utf8_fstring(whole, accents), 255u);
+    EXPECT_EQ(field, accents.substr(0, 254));
+    EXPECT_EQ(push_ascii_fstring(whole, accents), 256u);
+    EXPECT_EQ(field, std::string(255, '\x82'));
+    EXPECT_EQ(push_utf8_fstring(whole, "abc"), 4u);
+    EXPECT_STREQ(field, "abc");
+}
+
 TEST(PushPull, PullsNoFurtherThanTheSpan) {
     const std::string wide = "\xE9\0b\0\0\0z\0"s;
     const struct {
