@@ -43,7 +43,7 @@ void raise_core_limit() {
     constexpr rlim_t wanted = 16 * 1024 * 1024;
     struct rlimit limit;
     getrlimit(RLIMIT_CORE, &limit);
-    limit.rlim_cur = std::max(limit.rlim_cur, wanted);
+    limit.rlim_cur = std::max(limit.rlim_cur, std::min(wanted, limit.rlim_max));
     setrlimit(RLIMIT_CORE, &limit);
     getrlimit(RLIMIT_CORE, &limit);
     DEBUG(3, "Maximum core file size limits now %d(soft) %d(hard)\n", int(limit.rlim_cur),
