@@ -9,7 +9,10 @@ volatile sig_atomic_t alarm_flag = 0;
 void alarm_handler(int) { alarm_flag = 1; }
 
 time_limit::time_limit(unsigned seconds) : handler(CatchSignal(SIGALRM, alarm_handler)) {
-    BlockSignals(false, SIGALRM); // whoever started us may have left it blocked
+    sigset_t before; // whoever started us may have left it blocked
+    sigprocmask(SIG_BLOCK, nullptr, &before);
+    blocked = sigismember(&before, SIGALRM);
+    BlockSignals(false, SIGALRM);
     alarm_flag = 0;
     // Again and again: an alarm just before the wait begins would be lost.
     const itimerval limit{{0, 100000}, {time_t(seconds), 0}};
@@ -18,8 +21,12 @@ time_limit::time_limit(unsigned seconds) : handler(CatchSignal(SIGALRM, alarm_ha
 
 time_limit::~time_limit() {
     const keep_errno keep;
-    setitimer(ITIMER_REAL, &timer, nullptr);
+    const itimerval none{};
+    setitimer(ITIMER_REAL, &none, nullptr);
+    if (blocked)
+        BlockSignals(true, SIGALRM);
     CatchSignal(SIGALRM, handler);
+    setitimer(ITIMER_REAL, &timer, nullptr);
 }
 
 signal_handler CatchSignal(int signum, signal_handler handler) {

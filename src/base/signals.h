@@ -27,4 +27,5 @@ class time_limit {
   private:
     signal_handler handler; // what was there before
     itimerval timer;
+    bool blocked;
 };

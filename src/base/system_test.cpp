@@ -35,9 +35,12 @@ TEST(SystemTest, InterruptedReadGoesOn) {
 TEST(SystemTest, ATimeLimitHoldsWhateverWasBlocked) {
     in_child([] {
         BlockSignals(true, SIGALRM);
-        const time_limit limit(1);
-        EXPECT_EQ(-1, poll(nullptr, 0, 5000));
-        EXPECT_EQ(1, alarm_flag);
+        {
+            const time_limit limit(1);
+            EXPECT_EQ(-1, poll(nullptr, 0, 5000));
+            EXPECT_EQ(1, alarm_flag);
+        }
+        raise(SIGALRM); // blocked again, or it ends this process
     });
 }
 
