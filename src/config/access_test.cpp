@@ -1,6 +1,5 @@
 #include "config/access.h"
-
-#include <gtest/gtest.h>
+#include "evhub/testing.h"
 
 TEST(HostAccess, Lists) {
     using list = std::vector<std::string>;
@@ -44,4 +43,25 @@ TEST(HostAccess, Lists) {
     for (const auto &one : cases)
         EXPECT_EQ(allow_access(one.deny, one.allow, one.name, one.address), one.allowed)
             << (one.allow.empty() ? "-" : one.allow[0]) << " " << one.name << " " << one.address;
+}
+
+// A socket that serves IPv6 as well sees the client as ::ffff:127.0.0.1.
+TEST(HostAccess, ByNameWhateverTheSocketServes) {
+    for (const char *any : {"0.0.0.0", "::"}) {
+        sockaddr_storage address, server;
+        ASSERT_TRUE(interpret_string_addr(address, any, AI_NUMERICHOST));
+        const unique_fd listening(open_socket_in(SOCK_STREAM, 0, 0, address, false));
+        if (!listening)
+            GTEST_SKIP() << "no IPv6 here";
+        ASSERT_EQ(listen(listening.get(), 1), 0);
+        ASSERT_TRUE(interpret_string_addr(server, "127.0.0.1", AI_NUMERICHOST));
+        int near = -1;
+        ASSERT_EQ(open_socket_out(server, uint16_t(get_socket_port(listening.get())), 1000, near),
+                  NT_STATUS_OK);
+        const unique_fd client(near), peer(accept(listening.get(), nullptr, nullptr));
+        const no_log quiet;
+        EXPECT_FALSE(check_access(peer.get(), {}, {"localhost"})) << any;
+        EXPECT_TRUE(check_access(peer.get(), {"localhost"}, {"ALL"})) << any;
+        EXPECT_TRUE(check_access(peer.get(), {}, {"elsewhere"})) << any;
+    }
 }

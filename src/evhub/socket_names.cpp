@@ -97,7 +97,16 @@ static bool matchname(const std::string &name, const sockaddr_storage &peer) {
     return false;
 }
 
-static std::string checked_peer_name(const sockaddr_storage &peer, const std::string &numeric) {
+// Names lead to the IPv4 address that a socket for both families sees as ::ffff:10.0.0.1.
+static sockaddr_storage without_mapping(const sockaddr_storage &address) {
+    const in6_addr &ip = reinterpret_cast<const sockaddr_in6 &>(address).sin6_addr;
+    if (address.ss_family != AF_INET6 || !IN6_IS_ADDR_V4MAPPED(&ip))
+        return address;
+    return in_addr_to_sockaddr_storage({ip.s6_addr32[3]});
+}
+
+static std::string checked_peer_name(const sockaddr_storage &seen, const std::string &numeric) {
+    const sockaddr_storage peer = without_mapping(seen);
     char claimed[256], clean[256];
     const auto *plain = reinterpret_cast<const sockaddr *>(&peer);
     std::string name;
