@@ -143,7 +143,8 @@ TEST(Dns, NameServersHaveTheLastAddress) {
     EXPECT_EQ(list[1].ss.ss_family, AF_UNSPEC);
 }
 
-// A server that knows these names, each with its records; what it was asked can be read off.
+// A server that knows these names, each with its records; what it was asked can be read off. It
+// says nothing about "silent.lan".
 struct dns_server {
     using zone = std::map<std::string, std::vector<record>>;
     explicit dns_server(zone records)
@@ -156,6 +157,8 @@ struct dns_server {
                                       question.begin() + long(at) + 1 + question[at]);
               const std::lock_guard lock(mutex_);
               asked_ += name + "\n";
+              if (name == "silent.lan")
+                  return udp_peer::replies{};
               const auto found = records_.find(name);
               DATA_BLOB reply = found == records_.end() ? reply_to(question, {})
                                                         : reply_to(question, found->second);
@@ -245,6 +248,18 @@ TEST(Dns, ResolvesControllersButRemembersNoKdc) {
         EXPECT_TRUE(namecache_fetch("example.lan", 0x1c, list));
         EXPECT_EQ(internal_resolve_name("example.lan", 0x20, {}, list, "ads"),
                   NT_STATUS_UNSUCCESSFUL);
+    });
+}
+
+TEST(Dns, ASilentControllerDoesNotHideTheNextOne) {
+    in_child([] {
+        suite_directory();
+        dns_server server({{"_ldap._tcp.dc._msdcs.example.lan",
+                            {srv(0, 0, 389, "silent.lan"), srv(1, 0, 389, "192.0.2.1")}}});
+        _res.retrans = 10; // seconds
+        std::vector<ip_service> list;
+        EXPECT_EQ(internal_resolve_name("example.lan", 0x1c, {}, list, "ads"), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:389");
     });
 }
 
