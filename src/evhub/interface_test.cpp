@@ -128,6 +128,8 @@ TEST_F(interfaces, loopback_must_be_named) {
     EXPECT_FALSE(interfaces_changed());
     load({"L*"}); // a pattern, in any case
     EXPECT_TRUE(ismyaddr(addr("127.0.0.1")));
+    load({"127.0.0.1"});
+    EXPECT_EQ(ip(0), "127.0.0.1");
     load({"127.0.0.0/8"}); // the network that it is in
     ASSERT_EQ(iface_count(), 1);
     EXPECT_EQ(get_interface(0)->name, "lo");

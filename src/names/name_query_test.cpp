@@ -135,6 +135,22 @@ TEST(NameQuery, ARefusalIsTheLastWordOfItsTag) {
     });
 }
 
+TEST(NameQuery, ABroadcastFindsWhomTheWinsServerDoesNotKnow) {
+    on_loopback([] {
+        udp_peer wins("127.0.0.2", 0, refuse());
+        nmb_transport.port = wins.port();
+        udp_peer host("127.255.255.255", wins.port(), answer_with({"192.0.2.1"}));
+        EXPECT_TRUE(lp_do_parameter(-1, "wins server", "127.0.0.2"));
+        std::vector<ip_service> list;
+        EXPECT_EQ(internal_resolve_name("fred", 0x20, {}, list, "wins bcast"), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:0");
+        // Master browsers do not register with it.
+        EXPECT_EQ(internal_resolve_name("sales", 0x1d, {}, list, "wins bcast"), NT_STATUS_OK);
+        EXPECT_EQ(wins.asked(), 1);
+        EXPECT_EQ(host.asked(), 2);
+    });
+}
+
 TEST(NameQuery, OnlyTheServerThatWasAskedIsBelieved) {
     on_loopback([] {
         // Answers with the right number, but from another port and from another address.
