@@ -120,9 +120,12 @@ size_t push_string_base(const void *base, uint16_t flags2, void *dest, std::stri
                                     : push_ascii(dest, src, dest_len, flags);
 }
 
+// By way of UTF-16: a text that stays in its charset is copied, and would be cut within a letter.
 static size_t push_fstring(charset_t charset, char (&dest)[256], std::string_view src) {
-    size_t written =
-        convert_string(CHARSET_UNIX, charset, src.data(), src.size(), dest, sizeof(dest) - 1, true);
+    std::u16string units;
+    push_ucs2_hmem(units, src.substr(0, src.find('\0')));
+    size_t written = convert_string(CHARSET_UTF16LE, charset, units.data(), units.size() * 2, dest,
+                                    sizeof(dest) - 1, true);
     if (written == size_t(-1))
         written = 0;
     dest[written] = 0;

@@ -1,3 +1,4 @@
+#include "text/charcnv.h"
 #include "text/push_pull.h"
 
 #include <cerrno>
@@ -35,6 +36,9 @@ TEST(PushPull, AFullFieldEndsBehindTheLastWholeLetter) {
     EXPECT_EQ(field, std::string(255, '\x82'));
     EXPECT_EQ(push_utf8_fstring(whole, "abc"), 4u);
     EXPECT_STREQ(field, "abc");
+    set_charsets("UTF-8", "LOCALE", "UTF-8");
+    EXPECT_EQ(push_ascii_fstring(whole, accents), 255u);
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST(PushPull, PullsNoFurtherThanTheSpan) {
