@@ -260,6 +260,7 @@ TEST(Dns, ASilentControllerDoesNotHideTheNextOne) {
         std::vector<ip_service> list;
         EXPECT_EQ(internal_resolve_name("example.lan", 0x1c, {}, list, "ads"), NT_STATUS_OK);
         EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:389");
+        EXPECT_EQ(_res.retrans, 10); // for all other names
     });
 }
 

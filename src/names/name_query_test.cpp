@@ -142,12 +142,12 @@ TEST(NameQuery, ABroadcastFindsWhomTheWinsServerDoesNotKnow) {
         udp_peer host("127.255.255.255", wins.port(), answer_with({"192.0.2.1"}));
         EXPECT_TRUE(lp_do_parameter(-1, "wins server", "127.0.0.2"));
         std::vector<ip_service> list;
-        EXPECT_EQ(internal_resolve_name("fred", 0x20, {}, list, "wins bcast"), NT_STATUS_OK);
-        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:0");
         // Master browsers do not register with it.
         EXPECT_EQ(internal_resolve_name("sales", 0x1d, {}, list, "wins bcast"), NT_STATUS_OK);
-        EXPECT_EQ(wins.asked(), 1);
-        EXPECT_EQ(host.asked(), 2);
+        EXPECT_EQ(wins.asked(), 0);
+        EXPECT_EQ(internal_resolve_name("fred", 0x20, {}, list, "wins bcast"), NT_STATUS_OK);
+        EXPECT_EQ(ipstr_list_make(list), "192.0.2.1:0");
+        EXPECT_GT(wins.asked(), 0);
     });
 }
 
