@@ -28,7 +28,8 @@ bool hung_up(int fd) {
 
 // With a mask, signals outside it get through while the line is awaited, and an interrupt ends it.
 // After any other one the terminal gets these settings again.
-std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termios *silent) {
+std::optional<secret> read_line_masked(int fd, bool end_is_empty, const sigset_t *mask,
+                                       const termios *silent) {
     secret line(longest_password + 1);
     size_t length = 0;
     while (length < line.size()) {
@@ -46,8 +47,7 @@ std::optional<secret> read_line_masked(int fd, const sigset_t *mask, const termi
             continue;
         if (got == -1 && errno == EINTR)
             continue;
-        // At a prompt, a connection that broke off is no empty password.
-        if (got == -1 || (got == 0 && (hung_up(fd) || (mask && length == 0))))
+        if (got == -1 || (got == 0 && (hung_up(fd) || (!end_is_empty && length == 0))))
             return {};
         if (got == 0 || *next == '\n') {
             line.resize(length);
@@ -63,7 +63,9 @@ void put(int fd, const char *text) { (void)!write(fd, text, strlen(text)); }
 
 } // namespace
 
-std::optional<secret> read_line(int fd) { return read_line_masked(fd, nullptr, nullptr); }
+std::optional<secret> read_line(int fd, bool end_is_empty) {
+    return read_line_masked(fd, end_is_empty, nullptr, nullptr);
+}
 
 std::optional<secret> rep_getpass(const char *prompt) {
     // Interrupts are blocked except while the line is awaited: none can slip in between the look at
@@ -90,7 +92,9 @@ std::optional<secret> rep_getpass(const char *prompt) {
     }
 
     put(out, prompt);
-    std::optional<secret> password = read_line_masked(in, &before, echo_off ? &silent : nullptr);
+    // A connection that broke off is no empty password.
+    std::optional<secret> password =
+        read_line_masked(in, false, &before, echo_off ? &silent : nullptr);
     const int error = errno;
     if (!password)
         tcflush(in, TCIFLUSH); // or the shell shows what is left of the line, and runs it

@@ -7,9 +7,9 @@
 inline constexpr size_t longest_password = 255;
 
 // One line without its newline, read byte by byte, so that nothing behind it is taken. The end of
-// input gives an empty one. None and EMSGSIZE: the line is longer than a password. None otherwise:
-// the descriptor cannot be read, or is a terminal that was closed.
-std::optional<secret> read_line(int fd);
+// input gives an empty one, or none if end_is_empty is false. None and EMSGSIZE: the line is longer
+// than a password. None otherwise: the descriptor cannot be read, or is a terminal that was closed.
+std::optional<secret> read_line(int fd, bool end_is_empty = true);
 
 // Prompts on the terminal and reads without echo; without a terminal, prompts on standard error and
 // reads standard input. An interrupt ends the process with status 1. None and EMSGSIZE as above; on

@@ -65,10 +65,11 @@ static std::string trust_account_name(const std::string &name) {
     return (name + "$").substr(0, name_limit);
 }
 
-// The new password was given, or is asked for now.
+// The new password was given, or is asked for now. On a server, a script that is cut short must not
+// set an empty one.
 static bool have_new_password(options &o) {
     if (!o.new_password)
-        o.new_password = prompt_new_password(o.from_stdin);
+        o.new_password = prompt_new_password(o.from_stdin, !o.remote);
     return o.new_password.has_value();
 }
 
@@ -147,16 +148,17 @@ static int process_nonroot(tool_services &services, options &o) {
         return fail("credtable: cannot lookup user name for uid " + std::to_string(getuid()) +
                     "\n");
     services.load_interfaces();
+    if (!o.remote)
+        o.remote = "127.0.0.1";
 
     const auto old_password = get_pass("Old SMB password:", o.from_stdin);
     if (!old_password)
         return fail("Unable to get old password.\n");
-    const auto new_password = prompt_new_password(o.from_stdin);
-    if (!new_password)
+    if (!have_new_password(o))
         return fail("Unable to get new password.\n");
 
-    const NTSTATUS status = dispatch_password_change(services, o.remote.value_or("127.0.0.1"),
-                                                     o.user, old_password, new_password, 0);
+    const NTSTATUS status =
+        dispatch_password_change(services, o.remote, o.user, old_password, o.new_password, 0);
     if (status != NT_STATUS_OK)
         return 1;
     say(stdout, "Password changed for user " + o.user + "\n");

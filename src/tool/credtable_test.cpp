@@ -4,6 +4,7 @@
 #include "tool/services.h"
 
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <unistd.h>
 
 namespace {
@@ -84,6 +85,7 @@ TEST(credtable, options_and_input_decide_the_change) {
     const std::string longest(255, 'x'), long_input = longest + "\n" + longest + "\n";
     const std::string too_long = "A password has at most 255 bytes.\nUnable to get new password.\n";
     const std::string remote = "interfaces remote ", changed = "Password changed for user tux";
+    const std::string none = "Unable to get new password.\n", me = getpwuid(getuid())->pw_name;
     const struct {
         uid_t uid;
         std::vector<std::string> words;
@@ -114,8 +116,18 @@ TEST(credtable, options_and_input_decide_the_change) {
          0,
          remote + "srv tux o n",
          changed + " on srv.\n"},
+        // The end of input is no new password for a server, but an empty line is.
+        {0, {"-s", "-r", "srv", "tux"}, "o\n", 1, "interfaces ", "", none},
+        {0, {"-s", "-r", "srv", "tux"}, "o\n\n", 0, remote + "srv tux o ", changed + " on srv.\n"},
         {0, {"-i", "-r", "srv", "tux"}, "", 1, "interfaces ", "", "Invalid remote operation!\n"},
         {1000, {"-U", "tux", "-s"}, "o\nn\nn\n", 0, remote + "127.0.0.1 tux o n", changed + "\n"},
+        {1000, {"-U", "tux", "-s"}, "o", 1, "interfaces ", "", none},
+        {1000,
+         {"-s"},
+         "o\nn\nn\n",
+         0,
+         remote + "127.0.0.1 " + me + " o n",
+         "Password changed for user " + me + "\n"},
         {1000, {"-a"}, "", 1, "", usage_text},
     };
     for (const auto &c : cases) {

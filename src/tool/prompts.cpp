@@ -12,18 +12,20 @@ void say(FILE *out, const std::string &text) {
     fflush(out);
 }
 
-std::optional<secret> stdin_new_passwd() { return read_line(STDIN_FILENO); }
+std::optional<secret> stdin_new_passwd(bool end_is_empty) {
+    return read_line(STDIN_FILENO, end_is_empty);
+}
 
-std::optional<secret> get_pass(const char *prompt, bool from_stdin) {
+std::optional<secret> get_pass(const char *prompt, bool from_stdin, bool end_is_empty) {
     errno = 0;
-    auto password = from_stdin ? stdin_new_passwd() : rep_getpass(prompt);
+    auto password = from_stdin ? stdin_new_passwd(end_is_empty) : rep_getpass(prompt);
     if (!password && errno == EMSGSIZE)
         say(stderr, too_long_text);
     return password;
 }
 
-std::optional<secret> prompt_new_password(bool from_stdin) {
-    const auto first = get_pass("New SMB password:", from_stdin);
+std::optional<secret> prompt_new_password(bool from_stdin, bool end_is_empty) {
+    const auto first = get_pass("New SMB password:", from_stdin, end_is_empty);
     if (!first)
         return {};
     auto second = get_pass("Retype new SMB password:", from_stdin);
