@@ -94,8 +94,15 @@ static outcome change(const std::string &user_name, uint32_t flags, const secret
         if (flags & PWFLAG_DELETE_USER)
             return delete_account(sam);
         flags &= ~PWFLAG_ADD_USER;
-    } else if (!(flags & PWFLAG_ADD_USER) || !create_account(user_name, flags)) {
-        return no_account(flags);
+    } else {
+        if (!(flags & PWFLAG_ADD_USER))
+            return no_account(flags);
+        // Tried first: a password that no account can have must leave none behind, nor a Unix user.
+        sam->acct_ctrl = 0; // of no kind: without the history, for which the policies are read
+        if (const char *failure = change_record(sam, flags, new_passwd))
+            return {NT_STATUS_UNSUCCESSFUL, failure};
+        if (!create_account(user_name, flags))
+            return no_account(flags);
     }
     return change_account(user_name, flags, new_passwd);
 }

@@ -128,6 +128,15 @@ TEST_F(LocalPasswordChange, AddsADisabledAccountAndThenChangesIt) {
     EXPECT_EQ(error, "Failed to add entry for user ghost.\n");
 }
 
+TEST_F(LocalPasswordChange, APasswordThatIsRefusedMakesNoAccount) {
+    const secret password("m\xfcller"); // not in the unix charset
+    EXPECT_EQ(local_password_change("tux", PWFLAG_ADD_USER | PWFLAG_SET_PASSWORD, &password, error,
+                                    message),
+              NT_STATUS_UNSUCCESSFUL);
+    EXPECT_EQ(error, "Failed to set password for user tux.\n");
+    EXPECT_FALSE(account->there);
+}
+
 TEST_F(LocalPasswordChange, ReportsWhatFailed) {
     account->there = true;
     account->fail_update = true;

@@ -85,7 +85,9 @@ TEST(credtable, options_and_input_decide_the_change) {
     const std::string longest(255, 'x'), long_input = longest + "\n" + longest + "\n";
     const std::string too_long = "A password has at most 255 bytes.\nUnable to get new password.\n";
     const std::string remote = "interfaces remote ", changed = "Password changed for user tux";
-    const std::string none = "Unable to get new password.\n", me = getpwuid(getuid())->pw_name;
+    const std::string none = "Unable to get new password.\n",
+                      zero = "A password has no zero bytes.\n";
+    const std::string with_zero("a\0b\na\0b\n", 8), me = getpwuid(getuid())->pw_name;
     const struct {
         uid_t uid;
         std::vector<std::string> words;
@@ -100,6 +102,7 @@ TEST(credtable, options_and_input_decide_the_change) {
         {0, {"-s", "tux"}, "", 0, "local tux 240 "},
         {0, {"-s", "tux"}, long_input, 0, "local tux 240 " + longest},
         {0, {"-s", "tux"}, "x" + long_input, 1, "", "", too_long},
+        {0, {"-s", "tux"}, with_zero, 1, "", "", zero + none},
         {0, {"-a", "-m", "HOST$"}, "", 0, "local HOST$ 251 host"},
         {0, {"-m", "host"}, "", 0, "local host$ 250 (none)"},
         {0, {"-s", "-a", "-i", "DOM"}, "a\na\n", 0, "local DOM$ 341 a"},

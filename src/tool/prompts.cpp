@@ -28,6 +28,10 @@ std::optional<secret> prompt_new_password(bool from_stdin, bool end_is_empty) {
     const auto first = get_pass("New SMB password:", from_stdin, end_is_empty);
     if (!first)
         return {};
+    if (first->text().find('\0') != std::string_view::npos) {
+        say(stderr, "A password has no zero bytes.\n"); // nobody could type it
+        return {};
+    }
     auto second = get_pass("Retype new SMB password:", from_stdin);
     if (!second || first == second)
         return second;

@@ -18,8 +18,8 @@ void say(FILE *out, const std::string &text);
 std::optional<secret> stdin_new_passwd(bool end_is_empty = true);
 std::optional<secret> get_pass(const char *prompt, bool from_stdin, bool end_is_empty = true);
 
-// Read twice; none when a reading fails or the two differ, which has been reported then.
-// end_is_empty is for the first reading.
+// Read twice; none when a reading fails, or when the two differ or hold a zero byte, which has been
+// reported then. end_is_empty is for the first reading.
 std::optional<secret> prompt_new_password(bool from_stdin, bool end_is_empty = true);
 
 // Changes the password on `machine`, or here when there is none, and prints what comes back.
