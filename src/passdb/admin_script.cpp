@@ -30,8 +30,12 @@ std::optional<int> run_admin_script(const char *caller, std::string command,
             PASSDB_LOG(0, "Script not run: the name is not safe in a command\n");
             return {};
         }
-        command = hmem_string_sub2(command, macro, name,
+        // The shell takes a backslash away, and what is left may be another user's name. Not so in
+        // single quotes, which scripts put around the name alone.
+        const std::string escaped = hmem_all_string_sub(name, "\\", "\\\\");
+        command = hmem_string_sub2(command, macro, escaped,
                                    {.remove_unsafe = !unchanged, .allow_trailing_dollar = true});
+        command = hmem_all_string_sub(command, "'" + escaped + "'", "'" + name + "'");
     }
     const int result = smbrun(command, outfd);
     PASSDB_LOG(result == 0 ? 3 : 0, "%sRunning the command `%s' gave %d\n", caller, command.c_str(),

@@ -1,3 +1,4 @@
+#include "base/util_file.h"
 #include "passdb/local_password_change.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
@@ -113,6 +114,20 @@ TEST_F(LocalPasswordChange, DeletesWhateverElseIsAskedFor) {
     EXPECT_EQ(account->updates, 0);
     EXPECT_EQ(change(PWFLAG_DELETE_USER), NT_STATUS_NO_SUCH_USER);
     EXPECT_EQ(error, "Failed to find entry for user tux.\n");
+}
+
+// Not "domeve", who may be somebody else.
+TEST_F(LocalPasswordChange, DeletingRemovesTheUnixUserOfThatName) {
+    const std::string removed = directory() + "/removed";
+    const std::string remove = script("remove", "printf %s \"$1\" > " + removed);
+    for (const char *name : {"dom\\eve", "eve"})
+        for (const char *quoting : {" %u", " \"%u\"", " '%u'"}) {
+            lp_do_parameter(-1, "delete user script", remove + quoting);
+            account->there = true;
+            EXPECT_EQ(change(PWFLAG_DELETE_USER, name), NT_STATUS_OK);
+            EXPECT_EQ(file_load(removed), name) << quoting;
+        }
+    lp_do_parameter(-1, "delete user script", "");
 }
 
 TEST_F(LocalPasswordChange, AddsADisabledAccountAndThenChangesIt) {
