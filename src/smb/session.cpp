@@ -8,6 +8,7 @@
 #include "crypto/hash16.h"
 #include "crypto/password_hash.h"
 #include "crypto/responses.h"
+#include "text/charcnv.h"
 #include "text/util_str.h"
 
 // ---- what the forms of a logon have in common
@@ -337,6 +338,9 @@ static NTSTATUS log_on(cli_state *cli, const cli_logon &logon) {
     const bool may_be_plain = lp_client_plaintext_auth() || !has_text(logon.password);
     if (cli->protocol < PROTOCOL_LANMAN1)
         return NT_STATUS_OK;
+    DATA_BLOB ignored;
+    if (!convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(logon.user), ignored, false))
+        return NT_STATUS_INVALID_ACCOUNT_NAME;
     if (cli->protocol < PROTOCOL_NT1) {
         if (!lp_client_lanman_auth() && !logon.nt_response && has_text(logon.password))
             return lanman_refused();

@@ -74,6 +74,8 @@ TEST_F(Session, ARefusalIsToldAsItIsAndAnotherLogonMayFollow) {
                 EXPECT_EQ(client.log_on("games", "wrong"), NT_STATUS_LOGON_FAILURE);
                 EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_LOGON_FAILURE");
                 const secret password("OldPass1");
+                EXPECT_EQ(cli_session_setup(client.cli, "m\xfcller", &password, ""),
+                          NT_STATUS_INVALID_ACCOUNT_NAME);
                 EXPECT_EQ(cli_session_setup(client.cli, "late", &password, ""),
                           NT_STATUS_PASSWORD_EXPIRED);
                 EXPECT_EQ(cli_session_setup(client.cli, "", nullptr, ""), NT_STATUS_OK);
