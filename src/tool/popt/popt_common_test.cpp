@@ -65,6 +65,19 @@ TEST(popt_common, credentials) {
     EXPECT_EQ(info.username, "bin");
     EXPECT_EQ(info.password.text(), "a=b");
     EXPECT_STREQ(lp_workgroup().c_str(), "DOM");
+
+    std::ofstream(file) << "first\nsecond\n";
+    setenv("PASSWD_FILE", file.c_str(), 1);
+    EXPECT_EQ(parse({}), -1);
+    EXPECT_EQ(info.password.text(), "first");
+    const unique_fd fd(open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    setenv("PASSWD_FD", std::to_string(fd.get()).c_str(), 1); // comes before the file
+    for (const char *line : {"first", "second"}) {
+        EXPECT_EQ(parse({}), -1);
+        EXPECT_EQ(info.password.text(), line);
+    }
+    unsetenv("PASSWD_FILE");
+    unsetenv("PASSWD_FD");
 }
 
 char **command_line; // without the words that the test framework has taken
