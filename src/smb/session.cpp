@@ -338,9 +338,6 @@ static NTSTATUS log_on(cli_state *cli, const cli_logon &logon) {
     const bool may_be_plain = lp_client_plaintext_auth() || !has_text(logon.password);
     if (cli->protocol < PROTOCOL_LANMAN1)
         return NT_STATUS_OK;
-    DATA_BLOB ignored;
-    if (!convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(logon.user), ignored, false))
-        return NT_STATUS_INVALID_ACCOUNT_NAME;
     if (cli->protocol < PROTOCOL_NT1) {
         if (!lp_client_lanman_auth() && !logon.nt_response && has_text(logon.password))
             return lanman_refused();
@@ -349,9 +346,15 @@ static NTSTATUS log_on(cli_state *cli, const cli_logon &logon) {
     }
     if (logon.user.empty())
         return cli_session_setup_anon(cli);
+    const bool extended = cli->capabilities & CAP_EXTENDED_SECURITY;
+    // Extended security sends nothing from an "@" on.
+    const std::string name =
+        extended ? logon.user.substr(0, strchr_m(logon.user, '@')) : logon.user;
+    DATA_BLOB ignored;
+    if (!convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(name), ignored, false))
+        return NT_STATUS_INVALID_ACCOUNT_NAME;
     if (!(cli->security_mode & NEGOTIATE_SECURITY_USER_LEVEL)) // the tree connect has the password
         return cli_session_setup_plain(cli, {logon.user, logon.workgroup, nullptr, nullptr});
-    const bool extended = cli->capabilities & CAP_EXTENDED_SECURITY;
     if (logon.nt_response && (!responses || extended))
         return NT_STATUS_INVALID_PARAMETER; // there is no challenge that these could answer
     if (!responses)

@@ -87,6 +87,15 @@ TEST_F(Session, ARefusalIsToldAsItIsAndAnotherLogonMayFollow) {
         }
 }
 
+TEST_F(Session, OnlyWhatIsSentOfANameMustBeText) {
+    fake_smb server(games);
+    {
+        fake_client client(server);
+        EXPECT_EQ(client.log_on("games@d\xfcm", "OldPass1"), NT_STATUS_OK);
+    }
+    EXPECT_EQ(server.finish(), "");
+}
+
 TEST_F(Session, OldServersGetTheOldForms) {
     for (const char *name : {"client lanman auth", "client plaintext auth"})
         set(name);
