@@ -12,8 +12,8 @@
 #include <langinfo.h>
 #include <locale.h>
 
-// Units are kept in memory as they travel.
-static_assert(std::endian::native == std::endian::little);
+static_assert(std::endian::native == std::endian::little,
+              "big-endian machines are not supported: UTF-16 is kept in memory as it travels");
 
 namespace {
 
