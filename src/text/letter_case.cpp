@@ -24,13 +24,17 @@ const uint8_t *valid;      // 0: invalid; from its file, or else
 uint8_t made_valid[UNITS]; // made here
 unsigned valid_generation; // of the charsets for which it was made
 
-// The programs of a build have their tables beside them, installed ones those of the installation.
-std::string table_directory() {
+// The programs of a build have their tables beside them, installed ones in "lib" below the
+// prefix or in the default place.
+std::string table_directory(const std::string &table) {
     char program[PATH_MAX];
     const ssize_t length = readlink("/proc/self/exe", program, sizeof(program));
     const std::string_view name(program, size_t(std::max<ssize_t>(length, 0)));
-    const std::string own = std::string(name.substr(0, name.rfind('/') + 1)) + "share";
-    return access((own + "/upcase.dat").c_str(), R_OK) == 0 ? own : CREDTABLE_CODEPAGEDIR;
+    const std::string own(name.substr(0, name.rfind('/') + 1));
+    for (const char *directory : {"share", "../lib"})
+        if (access((own + directory + "/" + table).c_str(), R_OK) == 0)
+            return own + directory;
+    return CREDTABLE_CODEPAGEDIR;
 }
 
 template <class T> void map(const T *&table, const std::string &path) {
@@ -69,7 +73,7 @@ void load_case_tables(const std::string &directory) {
     if (case_tables_loaded)
         return;
     case_tables_loaded = true; // first: the log may want to know a letter's other case
-    const std::string from = directory.empty() ? table_directory() : directory;
+    const std::string from = directory.empty() ? table_directory("upcase.dat") : directory;
     map(upcase, from + "/upcase.dat");
     map(lowcase, from + "/lowcase.dat");
     if (!upcase)
@@ -106,7 +110,7 @@ bool isupper_w(char16_t u) { return tolower_w(u) != u; }
 void init_valid_table() {
     if (valid && valid != made_valid)
         return;
-    map(valid, table_directory() + "/valid.dat");
+    map(valid, table_directory("valid.dat") + "/valid.dat");
     if (valid)
         return;
     DEBUG(2, "creating default valid table\n");
