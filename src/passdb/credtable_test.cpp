@@ -210,7 +210,8 @@ TEST_F(Credtable, AnIdThatIsTooHighForASidGetsNoneOfAnother) {
 }
 
 TEST_F(Credtable, ChangesAnAccountInItsPlace) {
-    const std::string before = "# ours\n" + std::string(300, 'x') + "\n\n", after = line("z", 3);
+    const std::string before = "# ours\n" + std::string(300, 'x') + "\n\n",
+                      after = std::string(9, '\0') + line("z", 3); // after a power failure
     write(before + line("tux", 1000) + after);
     samu *tux = samu_new(frame);
     ASSERT_TRUE(pdb_getsampwnam(tux, "Tux"));

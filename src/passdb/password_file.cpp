@@ -5,6 +5,7 @@
 #include "base/signals.h"
 #include "base/state_file.h"
 #include "base/sysfile.h"
+#include "kvs/format.h"
 #include "passdb/log.h"
 
 #include <cerrno>
@@ -121,7 +122,7 @@ std::optional<password_file> startsmbfilepwent(const std::string &path, password
             return failed("unable to read file %s. Error was %s\n");
         // Such as a database of the other backend, after a wrong word in the configuration: to it
         // lines would be added, and a deletion would leave nothing else of it.
-        if (file.text.text().find('\0') != std::string_view::npos) {
+        if (file.text.text().starts_with(kvs_format::magic_text)) {
             errno = EINVAL;
             return failed("file %s holds no lines of text, it stays as it is. Error was %s\n");
         }
