@@ -235,24 +235,23 @@ TEST_F(Accounts, TextFile) {
 // Additions, changes and deletions of one text file, none of which may undo another.
 TEST_F(Accounts, TextFileManyAtOnce) {
     configure("  passdb backend = credtable:" + T + "/private/pw\n");
-    // Four of them are deleted: a command gives up when the file was replaced five times under it.
-    const std::vector<std::string> nine(users.begin(), users.begin() + 9);
     const auto all = [&](const std::string &option, const std::string &answer) {
         std::vector<pid_t> running;
-        for (size_t i = 0; i < nine.size(); i++)
-            running.push_back(start("-D 0 -s " + (i % 2 ? option : "-a") + " " + nine[i], nine[i]));
-        for (size_t i = 0; i < nine.size(); i++) {
+        for (size_t i = 0; i < users.size(); i++)
+            running.push_back(
+                start("-D 0 -s " + (i % 2 ? option : "-a") + " " + users[i], users[i]));
+        for (size_t i = 0; i < users.size(); i++) {
             EXPECT_EQ(wait_for(running[i]), 0)
-                << content(T + "/out-" + nine[i]) << content(T + "/err-" + nine[i]);
+                << content(T + "/out-" + users[i]) << content(T + "/err-" + users[i]);
             if (i % 2) {
-                EXPECT_TRUE(content(T + "/out-" + nine[i]).ends_with(answer + nine[i] + ".\n"));
+                EXPECT_TRUE(content(T + "/out-" + users[i]).ends_with(answer + users[i] + ".\n"));
             }
         }
     };
     all("-a", "Added user ");
     all("-d", "Disabled user ");
     const std::string before = content(T + "/private/pw");
-    EXPECT_EQ(std::count(before.begin(), before.end(), '\n'), 9) << before;
+    EXPECT_EQ(std::count(before.begin(), before.end(), '\n'), 10) << before;
     all("-x", "Deleted user ");
     const std::string after = content(T + "/private/pw");
     EXPECT_EQ(std::count(after.begin(), after.end(), '\n'), 5) << after;

@@ -316,24 +316,34 @@ bool is_awaited(int fd) {
     return false;
 }
 
-// A writer that waited for the lock works on the file that is there by then.
+// A writer that waited for the lock works on the file that is there by then, however often that
+// happens.
 TEST_F(Credtable, AReplacedFileIsOpenedAgain) {
     write(line("tux", 1000) + line("old", 1));
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
     const pid_t holder = fork();
     if (holder == 0) {
-        const int fd = open(path.c_str(), O_RDWR);
-        struct flock lock = {};
-        lock.l_type = F_WRLCK;
-        lock.l_len = 1;
-        fcntl(fd, F_SETLK, &lock);
+        const auto open_locked = [](const std::string &name) {
+            const int fd = open(name.c_str(), O_RDWR);
+            struct flock lock = {};
+            lock.l_type = F_WRLCK;
+            lock.l_len = 1;
+            fcntl(fd, F_SETLK, &lock);
+            return fd;
+        };
+        int fd = open_locked(path);
         (void)!::write(ready[1], "x", 1);
-        // Until the other one waits for the lock.
-        for (int i = 0; i < 1000 && !is_awaited(fd); i++)
-            usleep(1000);
-        file_save(path + ".new", line("tux", 1000));
-        rename((path + ".new").c_str(), path.c_str());
+        for (int replaced = 0; replaced < 9; replaced++) {
+            // Until the other one waits for the lock.
+            for (int i = 0; i < 300 && !is_awaited(fd); i++)
+                usleep(1000);
+            file_save(path + ".new", line("tux", 1000));
+            const int next = open_locked(path + ".new");
+            rename((path + ".new").c_str(), path.c_str());
+            close(fd);
+            fd = next;
+        }
         _exit(0);
     }
     char byte;

@@ -9,14 +9,19 @@
 #include "passdb/log.h"
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <fcntl.h>
 
+using std::chrono::steady_clock;
+
 // ---- the lock: the first byte of the file, shared by readers
+
+static constexpr int LOCK_SECONDS = 5;
 
 static bool do_file_lock(int fd, int type) {
     const bool locked = [&] {
-        const time_limit limit(5);
+        const time_limit limit(LOCK_SECONDS);
         return fcntl_lock(fd, F_SETLKW, 0, 1, type);
     }();
     if (!locked && alarm_flag)
@@ -99,7 +104,9 @@ std::optional<password_file> startsmbfilepwent(const std::string &path, password
         errno = ENOENT;
         return {};
     }
-    for (int attempt = 0; attempt < 5; attempt++) {
+    // A lost race means that others get on, so it is no reason to give up before the time is over.
+    const auto end = steady_clock::now() + std::chrono::seconds(LOCK_SECONDS);
+    do {
         password_file file;
         file.fd.reset(open_or_create(path, mode));
         if (!file.fd && errno == EEXIST)
@@ -131,7 +138,7 @@ std::optional<password_file> startsmbfilepwent(const std::string &path, password
         if (mode == password_file::read)
             endsmbfilepwent(file);
         return file;
-    }
+    } while (steady_clock::now() < end);
     PASSDB_LOG(0, "startsmbfilepwent_internal: too many race conditions opening file %s\n",
                path.c_str());
     errno = EAGAIN;
