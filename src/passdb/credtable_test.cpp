@@ -159,6 +159,11 @@ TEST_F(Credtable, AddsAndFindsAccounts) {
     samu *found = samu_new(frame);
     ASSERT_TRUE(pdb_getsampwsid(found, local_sid(3002)));
     EXPECT_EQ(found->username, "pingu");
+    pdb_set_acct_ctrl(found, ACB_NORMAL | ACB_DISABLED, SAMU_VALUE_CHANGED);
+    ASSERT_EQ(pdb_delete_sam_account(found), NT_STATUS_OK);
+    write(content().substr(0, content().size() - 1));
+    ASSERT_EQ(pdb_add_sam_account(found), NT_STATUS_OK);
+    EXPECT_EQ(pdb_update_sam_account(found), NT_STATUS_OK) << "its line is another one by now";
     EXPECT_EQ(pdb_get_methods()->getsampwsid(samu_new(frame), local_sid(3004)),
               NT_STATUS_UNSUCCESSFUL);
 }

@@ -259,8 +259,11 @@ NTSTATUS credtable_methods::add_smbfilepwd_entry(samu *user) {
     errno = ENOSPC; // what a write that ends early doesn't say
     const ssize_t written = sys_pwrite(file->fd.get(), line.c_str(), line.size(), end);
     if (written == ssize_t(line.size()) && fsync(file->fd.get()) == 0 &&
-        (end != 0 || flush_directory_of(path))) // the file may be new
+        (end != 0 || flush_directory_of(path))) { // the file may be new
+        // What a reader gets: not the newline that may stand in front.
+        user->stored = format_new_credtable_entry(entry);
         return NT_STATUS_OK;
+    }
     const int error = errno;
     PASSDB_LOG(0,
                "add_smbfilepwd_entry(write): %d Failed to add entry for user %s to file %s. Error "
