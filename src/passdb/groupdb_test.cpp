@@ -104,8 +104,8 @@ class Groups : public PassdbTest {
         accounts.add_group("staff", 50, {"tux"});
     }
     ~Groups() override {
-        for (const char *name :
-             {"add group script", "add user to group script", "set primary group script"})
+        for (const char *name : {"add group script", "add user to group script",
+                                 "delete user from group script", "set primary group script"})
             lp_do_parameter(-1, name, "");
     }
 };
@@ -130,6 +130,18 @@ TEST_F(Groups, ADomainGroupAndItsMembers) {
     group.sub_auths[group.num_auths - 1] = rid;
     ASSERT_EQ(pdb_enum_group_members(group, rids), NT_STATUS_OK);
     EXPECT_EQ(rids, (std::vector{member}));
+
+    const dom_sid alias = local_sid(9000);
+    ASSERT_EQ(pdb_add_group_mapping_entry({51, alias, SID_NAME_ALIAS, "readers", ""}),
+              NT_STATUS_OK);
+    ASSERT_EQ(pdb_add_aliasmem(alias, tux->user_sid), NT_STATUS_OK);
+    const std::vector asked{group, tux->user_sid};
+    ASSERT_EQ(pdb_enum_alias_memberships(get_global_sam_sid(), asked, rids), NT_STATUS_OK);
+    EXPECT_EQ(rids, (std::vector{9000u}));
+    ASSERT_EQ(pdb_enum_alias_memberships(global_sid_Builtin, asked, rids), NT_STATUS_OK);
+    EXPECT_TRUE(rids.empty());
+    EXPECT_EQ(pdb_delete_group_mapping_entry(alias), NT_STATUS_OK);
+
     EXPECT_EQ(pdb_delete_dom_group(rid), NT_STATUS_OK);
     EXPECT_EQ(pdb_delete_dom_group(rid), NT_STATUS_NO_SUCH_GROUP);
     EXPECT_EQ(pdb_create_alias("new alias", rid), NT_STATUS_ACCESS_DENIED); // no bridge, no gid
@@ -177,6 +189,9 @@ TEST_F(Groups, Scripts) {
                     script("add", "[ \"$1 $2\" = 'a_b box1$' ]") + " %g %u");
     EXPECT_EQ(smb_add_user_group("a;b", "box1$"), 0);
     EXPECT_NE(smb_add_user_group("b", "box1$"), 0);
+    lp_do_parameter(-1, "delete user from group script",
+                    script("delete", "[ \"$1 $2\" = 'box1$ a_b' ]") + " %u %g");
+    EXPECT_EQ(smb_delete_user_group("a;b", "box1$"), 0);
 
     // This one gets the name of the group as it is.
     lp_do_parameter(-1, "set primary group script",

@@ -345,6 +345,11 @@ TEST_F(Stores, Privileges) {
     EXPECT_EQ(privilege_enumerate_accounts(sids), NT_STATUS_OK);
     EXPECT_EQ(sids.size(), 7u);
 
+    EXPECT_TRUE(grant_privilege_by_name(tux, "SeBackupPrivilege"));
+    EXPECT_TRUE(revoke_privilege_by_name(tux, "SeAddUsersPrivilege"));
+    EXPECT_FALSE(revoke_privilege_by_name(tux, "SeNothing"));
+    EXPECT_TRUE(get_privileges_for_sids(mask, std::vector{tux}));
+    EXPECT_EQ(mask, SE_PRIV{{0x200}});
     EXPECT_TRUE(revoke_all_privileges(tux));
     EXPECT_EQ(privilege_delete_account(tux), NT_STATUS_OK);
     EXPECT_FALSE(is_privileged_sid(tux));
