@@ -192,6 +192,16 @@ TEST_F(Shares, OfUsers) {
         EXPECT_EQ(find_a_service("good"), -1);
         EXPECT_GE(find_a_service("static"), 0);
 
+        // Refused first and deleted later: nobody who uses the name again inherits the list.
+        file("second", allowed + "/pub");
+        load_usershare_shares();
+        std::filesystem::permissions(shares + "/second", std::filesystem::perms(0666));
+        load_usershare_shares();
+        EXPECT_EQ(find_a_service("second"), -1);
+        std::filesystem::remove(shares + "/second");
+        load_usershare_shares();
+        EXPECT_FALSE(delete_share_security("second")) << "it was still there";
+
         std::filesystem::permissions(shares, std::filesystem::perms(0777));
         file("good", allowed + "/pub");
         EXPECT_EQ(load_usershare_service("good"), -1) << "a directory for everyone";

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <memory>
+#include <set>
 
 namespace {
 
@@ -167,15 +168,28 @@ bool find_usershare_file(const std::string &name, struct stat &status) {
            S_ISREG(status.st_mode);
 }
 
-// Its file has gone, makes no share any more, or was one too many for this process. The access list
-// goes only with the file: without it, the share would be open to everyone in other processes.
-void remove_usershare(int service) {
-    const std::string name = lp().services[service].name;
+// The access list goes only with the file: without it, the share would be open to everyone in other
+// processes. Gives whether the file has gone.
+bool delete_list_without_file(const std::string &name) {
     struct stat status;
     const auto gone = [&] { return !find_usershare_file(name, status); };
-    if (gone()) // asked again under the lock: the file of a new share may have come, and its list
-        delete_share_security(name, gone);
+    if (!gone())
+        return false;
+    delete_share_security(name, gone); // under the lock: a new share may have come, and its list
+    return true;
+}
+
+// Shares that this process has removed while their files, and so their lists, were there.
+std::set<std::string> removed_before_file;
+
+// Its file has gone, makes no share any more, or was one too many for this process.
+void remove_usershare(int service) {
+    const std::string name = lp().services[service].name;
     lp_remove_service(service);
+    if (delete_list_without_file(name))
+        removed_before_file.erase(name);
+    else
+        removed_before_file.insert(name);
 }
 
 // A service was found under its name: is its file still there, and the same?
@@ -189,7 +203,7 @@ int usershare_exists(int service) {
     }
     if (same_time(status.st_ctim, record.usershare_last_mod))
         return service;
-    lp_remove_service(service);
+    remove_usershare(service);
     return load_usershare_service(name);
 }
 
@@ -340,6 +354,10 @@ int load_usershare_shares() {
             service.usershare = usershare_state::pending_delete;
     scan_usershare_directory(directory.get(), path, template_service);
 
+    std::erase_if(removed_before_file, [](const std::string &name) {
+        const bool taken = find_a_service(name) >= 0; // and the list with it
+        return taken || delete_list_without_file(name);
+    });
     for (int i = 0; i < lp_numservices(); i++) {
         const service_record &service = lp().services[i];
         if (!service.valid() || service.usershare != usershare_state::pending_delete)
