@@ -127,8 +127,8 @@ std::optional<password_file> startsmbfilepwent(const std::string &path, password
         }
         if (!load(file))
             return failed("unable to read file %s. Error was %s\n");
-        // Such as a database of the other backend, after a wrong word in the configuration: to it
-        // lines would be added, and a deletion would leave nothing else of it.
+        // A database of the other backend, after a wrong word in the configuration: to it lines
+        // would be added, and a deletion would leave nothing else of it.
         if (file.text.text().starts_with(kvs_format::magic_text)) {
             errno = EINVAL;
             return failed("file %s holds no lines of text, it stays as it is. Error was %s\n");
