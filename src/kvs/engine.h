@@ -124,7 +124,8 @@ struct kvs_place {
 
 record kvs_rec_read(kvs_context &kvs, uint32_t off);                     // used or dead
 void kvs_check_space(kvs_context &kvs, uint32_t off, const record &rec); // inside the file?
-void kvs_check_steps(kvs_context &kvs, uint64_t steps); // is the list longer than can be?
+// Is the list longer than can be? `off` is where it has come to.
+void kvs_check_steps(kvs_context &kvs, uint64_t steps, uint32_t off);
 kvs_place kvs_find(kvs_context &kvs, KVS_DATA key, uint32_t full_hash);
 // Frees a record, or marks it dead while a walk stands on it.
 void kvs_do_delete(kvs_context &kvs, const kvs_place &place);
@@ -136,7 +137,7 @@ template <class F> void kvs_each_in_chain(kvs_context &kvs, int chain, F &&f) {
     place.link = kvs_format::chain_word(chain);
     place.off = kvs.data().word(place.link);
     for (uint64_t steps = 0; place.off != 0; steps++) {
-        kvs_check_steps(kvs, steps);
+        kvs_check_steps(kvs, steps, place.off);
         place.rec = kvs_rec_read(kvs, place.off);
         const uint32_t next = place.rec.next; // f may free the record
         if (next == place.off)

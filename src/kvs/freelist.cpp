@@ -126,7 +126,7 @@ uint32_t kvs_allocate(kvs_context &kvs, uint64_t len, record &rec) {
         uint32_t off = data.word(link);
         float enough = 1.0f; // the longer the search, the more waste is accepted
         for (uint64_t steps = 0; off != 0; steps++) {
-            kvs_check_steps(kvs, steps);
+            kvs_check_steps(kvs, steps, off);
             record free = kvs_rec_free_read(kvs, off);
             if (free.rec_len >= length && (!best || free.rec_len < best.rec.rec_len))
                 best = {off, link, free};
@@ -167,7 +167,7 @@ int kvs_freelist_size(kvs_context *kvs) {
     int result = kvs_result([&] {
         kvs_chain_guard list(*kvs, -1, F_RDLCK);
         for (uint32_t off = kvs->data().word(freelist_word); off; off = kvs->data().word(off))
-            kvs_check_steps(*kvs, ++count);
+            kvs_check_steps(*kvs, ++count, off);
     });
     return result == 0 ? count : -1;
 }

@@ -25,13 +25,15 @@ record kvs_rec_read(kvs_context &kvs, uint32_t off) {
                         "kvs_rec_read bad magic 0x%x at offset=%d\n", rec.magic, int(off));
     kvs_check_space(kvs, off, rec);
     if (uint64_t(rec.key_len) + rec.data_len + 4 > rec.rec_len)
-        kvs.report.fail(KVS_ERR_CORRUPT);
+        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL, "kvs_rec_read bad lengths at offset=%u\n",
+                        off);
     return rec;
 }
 
-void kvs_check_steps(kvs_context &kvs, uint64_t steps) {
+void kvs_check_steps(kvs_context &kvs, uint64_t steps, uint32_t off) {
     if (steps > kvs.data().size() / (sizeof(record) + 4))
-        kvs.report.fail(KVS_ERR_CORRUPT);
+        kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
+                        "kvs_check_steps: a list leads back to offset=%u\n", off);
 }
 
 static bool bytes_equal(kvs_storage &data, uint64_t at, KVS_DATA with) {

@@ -446,8 +446,13 @@ TEST_F(kvs_opening, damage_is_found) {
         fill(bad);
         kvs = open(i % 2 ? KVS_NOMMAP : 0);
         ASSERT_TRUE(kvs);
-        kvs_check(kvs);
+        bool told = false;
+        kvs_set_logging_function(kvs, {[&](kvs_context *, kvs_debug_level level, const char *) {
+                                     told |= level == KVS_DEBUG_FATAL;
+                                 }});
         kvs_traverse_read(kvs, nullptr);
+        EXPECT_TRUE(told || kvs_error(kvs) != KVS_ERR_CORRUPT) << at;
+        kvs_check(kvs);
         for (int k = 0; k < 50; k++) {
             const std::string key = "key" + std::to_string(k);
             kvs_fetch(kvs, std::string_view(key));

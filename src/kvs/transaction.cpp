@@ -119,24 +119,30 @@ static void cut_file(kvs_storage &file, uint64_t size) {
     file.flush();
 }
 
+[[noreturn]] static void fail_damaged(kvs_context &kvs, const recovery_area &area) {
+    kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL,
+                    "kvs_transaction_recover: damaged recovery area at offset=%u\n", area.off);
+}
+
 struct saved_entry {
     uint32_t at, len;
     const uint8_t *old;
 };
 
 // Everything is checked before anything is written.
-static std::vector<saved_entry> entries_of(kvs_context &kvs, std::span<const uint8_t> bytes) {
+static std::vector<saved_entry> entries_of(kvs_context &kvs, const recovery_area &area,
+                                           std::span<const uint8_t> bytes) {
     kvs_storage &file = *kvs.file;
     std::vector<saved_entry> entries;
     while (!bytes.empty()) {
         uint32_t head[2];
         if (bytes.size() < sizeof(head))
-            kvs.report.fail(KVS_ERR_CORRUPT);
+            fail_damaged(kvs, area);
         memcpy(head, bytes.data(), sizeof(head));
         bytes = bytes.subspan(sizeof(head));
         const saved_entry entry{file.ordered(head[0]), file.ordered(head[1]), bytes.data()};
         if (entry.len > bytes.size() || uint64_t(entry.at) + entry.len > file.size())
-            kvs.report.fail(KVS_ERR_CORRUPT);
+            fail_damaged(kvs, area);
         entries.push_back(entry);
         bytes = bytes.subspan(entry.len);
     }
@@ -154,8 +160,8 @@ static uint32_t restore(kvs_context &kvs, const recovery_area &area) {
     uint32_t last;
     memcpy(&last, bytes.data() + len - 4, 4);
     if (file.ordered(last) != sizeof(record) + area.rec.rec_len)
-        kvs.report.fail(KVS_ERR_CORRUPT);
-    const std::vector<saved_entry> entries = entries_of(kvs, bytes.bytes().first(len - 4));
+        fail_damaged(kvs, area);
+    const std::vector<saved_entry> entries = entries_of(kvs, area, bytes.bytes().first(len - 4));
 
     // These may stand in memory only, after a flush that failed.
     file.set_word(recovery_word, area.off);
@@ -210,7 +216,7 @@ static recovery_area armed_area(kvs_context &kvs) {
                         "kvs_transaction_recover: attempt to recover read only database\n");
     if (area.rec.data_len < 4 || area.rec.data_len > area.rec.rec_len ||
         area.old_size() < kvs.data_start() || area.old_size() > file.size())
-        kvs.report.fail(KVS_ERR_CORRUPT);
+        fail_damaged(kvs, area);
     return area;
 }
 
@@ -473,7 +479,7 @@ static void write_pages_nosync(kvs_context &kvs) {
         write_pages(kvs, {});
     } catch (const kvs_failure &) {
         kvs_result([&] {
-            for (const saved_entry &e : entries_of(kvs, saved.entries()))
+            for (const saved_entry &e : entries_of(kvs, {}, saved.entries()))
                 kvs.file->write(e.at, e.old, e.len);
         });
         throw;

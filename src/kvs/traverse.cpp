@@ -79,7 +79,7 @@ static kvs_place next_in_chain(kvs_context &kvs, kvs_cursor &cursor) {
         cursor.off = kvs_rec_read(kvs, cursor.off).next;
     }
     while (cursor.off != 0) {
-        kvs_check_steps(kvs, cursor.steps++);
+        kvs_check_steps(kvs, cursor.steps++, cursor.off);
         const kvs_place place{cursor.off, 0, kvs_rec_read(kvs, cursor.off)};
         if (place.rec.next == place.off)
             kvs.report.fail(KVS_ERR_CORRUPT, KVS_DEBUG_FATAL, "kvs_next_lock: loop detected.\n");
