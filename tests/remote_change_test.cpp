@@ -149,6 +149,7 @@ TEST_F(RemoteChange, ASilentServerIsGivenUpAfterTwentySeconds) {
 
 TEST_F(RemoteChange, OtherUsersChangeTheirPasswordOnThisMachine) {
     chmod(T.c_str(), 0755);
+    chmod((T + "/lan.conf").c_str(), 0644); // whatever the umask
     // The programs may stand where only root can look.
     std::filesystem::copy_file(tool, T + "/credtable");
     std::filesystem::copy_file(fake_server, T + "/fake_server");

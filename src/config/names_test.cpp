@@ -64,6 +64,7 @@ TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root takes directories over";
     const std::string shared = test_directory(), dir = shared + "/lock";
+    const mode_t mask = umask(022);
     chmod(shared.c_str(), 01777);
     lp_do_parameter(-1, "lock directory", dir);
     for (const bool link : {false, true}) {
@@ -77,6 +78,7 @@ TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
         EXPECT_EQ(bool(st.st_mode & S_IROTH), link); // what was closed to others stays so
         rmdir(dir.c_str());
     }
+    umask(mask);
 }
 
 TEST(Macros, Basic) {

@@ -139,6 +139,7 @@ TEST_F(gencache, a_busy_file_is_not_a_damaged_one) {
         EXPECT_TRUE(gencache_set("A", "v", time(nullptr) + 60));
         EXPECT_TRUE(gencache_stabilize());
     });
+    ASSERT_EQ(chmod(stable().c_str(), 0644), 0); // whatever the umask
     in_child([] {
         kvs_patience = 0;
         busy = true;
