@@ -424,6 +424,21 @@ TEST_F(Accounts, AnUnusableGroupFileIsReportedOnce) {
                "' - 'Input/output error'\nAdded user games.\n");
 }
 
+// The directory may be one that a stranger made first.
+TEST_F(Accounts, ALinkInThePlaceOfTheNewGroupFileChangesNoOtherMode) {
+    const std::string path = T + "/lock/group_mapping.xdir", other = T + "/other";
+    std::ofstream(other) << "untouched";
+    ASSERT_EQ(chmod(other.c_str(), 0644), 0);
+    std::filesystem::create_symlink(other, path + "-link");
+    const std::jthread stranger([&](const std::stop_token &end) {
+        while (!end.stop_requested() && !std::filesystem::exists(path))
+            ;
+        std::filesystem::rename(path + "-link", path);
+    });
+    EXPECT_EQ(run("-s -a games"), 0);
+    EXPECT_EQ(std::filesystem::status(other).permissions(), std::filesystem::perms(0644));
+}
+
 TEST_F(Accounts, AStrangersOldGroupFileIsIgnored) {
     const std::string path = T + "/lock/group_mapping.kvs";
     std::ofstream(path) << "evil";

@@ -14,6 +14,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
 
 TEST(Dynconfig, KeepsItsOwnCopy) {
     const auto built_in = std::string(get_dyn_LMHOSTSFILE());
@@ -79,6 +81,28 @@ TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
         rmdir(dir.c_str());
     }
     umask(mask);
+}
+
+TEST(Paths, NoStrangerIsFasterThanRoot) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root takes directories over";
+    const std::string shared = test_directory(), dir = shared + "/lock";
+    chmod(shared.c_str(), 01777);
+    lp_do_parameter(-1, "lock directory", dir);
+    std::vector<std::jthread> strangers;
+    for (int i = 0; i < 6; i++)
+        strangers.emplace_back([&](const std::stop_token &end) {
+            syscall(SYS_setresuid, -1, 65534, -1); // of this thread alone
+            while (!end.stop_requested())
+                (void)!symlink("/", dir.c_str());
+        });
+    for (int i = 0; i < 100; i++) {
+        lock_path("x.kvs");
+        struct stat st {};
+        ASSERT_EQ(lstat(dir.c_str(), &st), 0);
+        ASSERT_TRUE(S_ISDIR(st.st_mode) && st.st_uid == 0) << i;
+        rmdir(dir.c_str());
+    }
 }
 
 TEST(Macros, Basic) {

@@ -341,8 +341,11 @@ bool open_directory(const std::string &path) {
     const unsigned flags =
         (lp_parm_bool(-1, "groupmap", "nosync", false) ? XDIR_CONNECT_NO_SYNC : 0) |
         (lp_use_mmap() ? 0 : XDIR_CONNECT_NO_MMAP);
-    if (xdir_connect(*directory, "kvs://" + path, flags) != XDIR_SUCCESS ||
-        chmod(path.c_str(), 0600) == -1 || !add_rules())
+    if (xdir_connect(*directory, "kvs://" + path, flags) != XDIR_SUCCESS)
+        return false;
+    // By name, it could be the mode of any file; and closing a second descriptor drops the locks.
+    const kvs_context *store = kvs_find_open(path.c_str());
+    if (!store || fchmod(kvs_fd(store), 0600) == -1 || !add_rules())
         return false;
     const std::string old_path = state_path("group_mapping.kvs");
     return !have_old_file(old_path) || mapping_upgrade(old_path);
