@@ -232,6 +232,26 @@ TEST_F(Accounts, TextFile) {
     EXPECT_EQ(content(path), "");
 }
 
+// A deletion replaces the text file: the one that root has moved, not the link to it.
+TEST_F(Accounts, RootMayMoveTheStores) {
+    const std::string policies = T + "/lock/account_policy.kvs";
+    for (const std::string name : {"kvssam", "credtable"}) {
+        const std::string path = T + "/private/" + name;
+        configure("  passdb backend = " + name + ":" + path + "\n");
+        ASSERT_EQ(run("-s -a games"), 0);
+        ASSERT_EQ(run("-s -a bin"), 0);
+        for (const std::string &store : {path, policies})
+            if (!std::filesystem::is_symlink(store)) {
+                std::filesystem::rename(store, store + "-moved");
+                std::filesystem::create_symlink(store + "-moved", store);
+            }
+        expect("-D 0 -s games", 0, "");
+        expect("-D 0 -x bin", 0, "Deleted user bin.\n");
+        EXPECT_TRUE(std::filesystem::is_symlink(path));
+        expect("-D 0 -d games", 0, "Disabled user games.\n");
+    }
+}
+
 // Additions, changes and deletions of one text file, none of which may undo another.
 TEST_F(Accounts, TextFileManyAtOnce) {
     configure("  passdb backend = credtable:" + T + "/private/pw\n");

@@ -5,6 +5,7 @@
 #include "base/system.h"
 
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <sys/file.h>
 
@@ -29,6 +30,33 @@ static const char *fault_of(int fd, int flags, state_file kind) {
 }
 
 constexpr int always = O_NOFOLLOW | O_CLOEXEC;
+
+static bool is_roots(const unique_fd &fd) {
+    struct stat status;
+    return fstat(fd.get(), &status) == 0 && status.st_uid == 0;
+}
+
+std::string resolve_store(const std::string &path) {
+    std::string file = path;
+    struct stat status;
+    for (int links = 0; links < 40; links++) { // as many as the kernel follows
+        if (lstat(file.c_str(), &status) != 0)
+            break;
+        if (!S_ISLNK(status.st_mode))
+            return file;
+        // What is checked is what is read, whatever these names lead to by now.
+        const size_t name = file.rfind('/') + 1;
+        const std::string directory = file.substr(0, name);
+        const unique_fd above(open((directory + ".").c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        const unique_fd link(openat(above.get(), file.c_str() + name, O_PATH | always));
+        char target[PATH_MAX];
+        const ssize_t len = readlinkat(link.get(), "", target, sizeof(target));
+        if (len <= 0 || len == sizeof(target) || !is_roots(link) || !is_roots(above))
+            break;
+        file = (target[0] == '/' ? "" : directory) + std::string(target, len);
+    }
+    return path;
+}
 
 // Of several processes that find a file unsound, the slower ones must not remove what the first has
 // made in its place: they would work on different files, and exclude nobody. Anyone can hold this

@@ -3,6 +3,12 @@
 #include <string>
 #include <sys/types.h>
 
+// Where a store lies that root has moved: follows symbolic links that belong to root and stand in a
+// directory of root's. Who copies, replaces or compares the file needs this path, too. Any other
+// link is left for open_state_file to refuse, and so is one that leads nowhere: the disk may not be
+// mounted, and a new store in its place would hide that.
+std::string resolve_store(const std::string &path);
+
 // Opens such a file, close-on-exec. No symbolic link is followed, the file is a regular one, and
 // when root opens it, it belongs to root and others cannot write it. Other users take root's files
 // and their own. A transient file (cache, queue, mutex) that fails the check is removed and

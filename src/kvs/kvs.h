@@ -98,8 +98,8 @@ kvs_context *kvs_open(const char *name, int hash_size, int kvs_flags, int open_f
 kvs_context *kvs_open_ex(const char *name, int hash_size, int kvs_flags, int open_flags,
                          mode_t mode, const kvs_logging_context *log_ctx, kvs_hash_func hash_fn);
 int kvs_close(kvs_context *kvs);
-// The open handle of the file at this path, or null.
-kvs_context *kvs_find_open(const char *name);
+// The open handle of the file that an open with these flags would find at this path, or null.
+kvs_context *kvs_find_open(const char *name, int kvs_flags = KVS_DEFAULT);
 
 // In a child after fork: takes the locks that mark files as in use, unless the parent keeps them.
 // After -1 one file is closed, and every operation on its handle fails; kvs_close frees it.

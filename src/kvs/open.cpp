@@ -18,9 +18,19 @@ static std::vector<kvs_context *> &open_handles() {
     return handles;
 }
 
-kvs_context *kvs_find_open(const char *name) {
+static state_file kind_of(int kvs_flags) {
+    return kvs_flags & (KVS_CLEAR_IF_FIRST | KVS_TRANSIENT) ? state_file::transient
+                                                            : state_file::store;
+}
+
+static std::string path_of(const char *name, int kvs_flags) {
+    return kind_of(kvs_flags) == state_file::store ? resolve_store(name) : name;
+}
+
+kvs_context *kvs_find_open(const char *name, int kvs_flags) {
     struct stat st;
-    if (lstat(name, &st) == 0) // a link that somebody planted leads to no file of ours
+    // A link that somebody planted leads to no file of ours.
+    if (lstat(path_of(name, kvs_flags).c_str(), &st) == 0)
         for (kvs_context *kvs : open_handles())
             if (kvs->file->device == st.st_dev && kvs->file->inode == st.st_ino)
                 return kvs;
@@ -158,21 +168,21 @@ static bool clear_if_first(kvs_context &kvs, uint32_t hash_size) {
 
 static void open_file(kvs_context &kvs, uint32_t hash_size, int open_flags, mode_t mode) {
     const char *name = kvs.name.c_str();
-    if (kvs_context *other = kvs_find_open(name)) {
+    if (kvs_context *other = kvs_find_open(name, kvs.flags)) {
         kvs.report.log(KVS_DEBUG_ERROR, "kvs_open_ex: %s (%d,%d) is already open in this process\n",
                        name, int(other->file->device), int(other->file->inode));
         fail_open(EBUSY);
     }
-    const bool transient = kvs.flags & (KVS_CLEAR_IF_FIRST | KVS_TRANSIENT);
-    kvs.fd = open_state_file(name, open_flags & ~O_TRUNC, mode,
-                             transient ? state_file::transient : state_file::store);
+    const state_file kind = kind_of(kvs.flags);
+    kvs.fd = open_state_file(name, open_flags & ~O_TRUNC, mode, kind);
     if (kvs.fd < 0) {
         kvs.report.log(KVS_DEBUG_WARNING, "kvs_open_ex: could not open file %s: %s\n", name,
                        strerror(errno));
         throw kvs_failure();
     }
     struct stat st;
-    kvs.exposed = transient && fstat(kvs.fd, &st) == 0 && st.st_mode & (S_IRGRP | S_IROTH);
+    kvs.exposed = kind == state_file::transient && fstat(kvs.fd, &st) == 0 &&
+                  st.st_mode & (S_IRGRP | S_IROTH);
     const bool use_map = !(kvs.flags & KVS_NOMMAP) && !kvs.read_only;
     kvs.file = std::make_unique<kvs_file>(kvs.report, kvs.fd, use_map);
 
@@ -233,7 +243,7 @@ static void open_handle(kvs_context &kvs, const char *name, int hash_size, int o
         kvs.file = std::make_unique<kvs_memory>(kvs.report);
         kvs_attach(kvs, hash_size, true);
     } else {
-        kvs.name = name;
+        kvs.name = path_of(name, kvs.flags);
         open_file(kvs, hash_size, open_flags, mode);
     }
 }

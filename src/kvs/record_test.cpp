@@ -281,9 +281,24 @@ TEST_F(kvs_opening, links_lead_nowhere) {
     kvs_context *kvs = open();
     const std::string link = path + "-link";
     ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+    (void)!lchown(link.c_str(), 65534, 65534);
     EXPECT_EQ(kvs_find_open(path.c_str()), kvs);
     EXPECT_EQ(kvs_find_open(link.c_str()), nullptr);
     EXPECT_EQ(kvs_open(link.c_str(), 0, 0, O_RDWR | O_CREAT, 0600), nullptr);
+    kvs_close(kvs);
+}
+
+TEST_F(kvs_opening, links_of_root_lead_to_a_store) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root's links are followed";
+    kvs_context *kvs = open();
+    const std::string link = path + "-link", second = path + "-second";
+    ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+    ASSERT_EQ(symlink("kvs-link", second.c_str()), 0);
+    EXPECT_EQ(kvs_find_open(second.c_str()), kvs); // a second descriptor would drop its locks
+    EXPECT_EQ(kvs_find_open(second.c_str(), KVS_TRANSIENT), nullptr);
+    ASSERT_EQ(chown(path.substr(0, path.rfind('/')).c_str(), 65534, 65534), 0);
+    EXPECT_EQ(kvs_find_open(second.c_str()), nullptr);
     kvs_close(kvs);
 }
 

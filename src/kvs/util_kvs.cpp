@@ -72,7 +72,7 @@ kvs_wrap::~kvs_wrap() {
 
 kvs_wrap *kvs_wrap_open(HMEM_CTX *mem_ctx, const char *name, int hash_size, int kvs_flags,
                         int open_flags, mode_t mode) {
-    if (kvs_context *open = kvs_find_open(name))
+    if (kvs_context *open = kvs_find_open(name, kvs_flags))
         for (kvs_wrap *wrap : wraps)
             if (wrap->kvs == open)
                 return hmem_reference(mem_ctx, wrap);

@@ -191,8 +191,14 @@ TEST_F(Kvssam, ConvertsAnOldFile) {
                   NT_STATUS_OK);
         hmem_free(db);
     }
+    const bool moved = geteuid() == 0; // the new file takes the place of the old one, not of a link
+    if (moved) {
+        std::filesystem::rename(path, path + "-moved");
+        std::filesystem::create_symlink(path + "-moved", path);
+    }
     samu *sam = samu_new(frame);
     ASSERT_TRUE(pdb_getsampwnam(sam, "tux"));
+    EXPECT_EQ(std::filesystem::is_symlink(path), moved);
     EXPECT_EQ(sam->full_name, "Old");
     EXPECT_EQ(pdb_get_user_rid(sam), 2000u);
     EXPECT_EQ(pdb_get_nt_passwd(sam)[0], 0xAB);

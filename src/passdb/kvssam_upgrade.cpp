@@ -4,6 +4,7 @@
 #include "base/fault.h"
 #include "base/frame.h"
 #include "base/nterr.h"
+#include "base/state_file.h"
 #include "config/loadparm.h"
 #include "config/util_paths.h"
 #include "dbwrap/dbwrap_util.h"
@@ -67,7 +68,7 @@ static bool copy_file(db_context *from, db_context *to) {
 }
 
 static bool kvssam_convert_backup(HMEM_CTX *ctx, const std::string &path, db_context *&db) {
-    const std::string copy_path = path + ".tmp";
+    const std::string file = resolve_store(path), copy_path = file + ".tmp";
     unlink(copy_path.c_str()); // left by a process that was killed
     const std::string final_name = path.substr(path.rfind('/') + 1); // the one that settings know
     const int hash_size = lp_parm_int(-1, "kvs_hashsize", final_name, 0);
@@ -87,9 +88,9 @@ static bool kvssam_convert_backup(HMEM_CTX *ctx, const std::string &path, db_con
 
     hmem_free(db);
     db = nullptr;
-    if (rename(copy_path.c_str(), path.c_str()) == -1) {
+    if (rename(copy_path.c_str(), file.c_str()) == -1) {
         PASSDB_LOG(0, "kvssam_convert_backup: rename of %s to %s failed %s\n", copy_path.c_str(),
-                   path.c_str(), strerror(errno));
+                   file.c_str(), strerror(errno));
         smb_panic("kvssam_convert_backup: replace passdb failed\n");
     }
     db = kvssam_open_file(ctx, path);

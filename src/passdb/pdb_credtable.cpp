@@ -76,7 +76,9 @@ bool build_sam_account(samu *user, const cred_table &entry) {
 struct credtable_methods final : pdb_methods {
     std::string path;
 
-    explicit credtable_methods(const std::string &path) : path(path) { name = "credtable"; }
+    explicit credtable_methods(const std::string &path) : path(resolve_store(path)) {
+        name = "credtable";
+    }
 
     NTSTATUS getsampwnam(samu *user, const std::string &name) override;
     NTSTATUS getsampwsid(samu *user, const dom_sid &sid) override;
