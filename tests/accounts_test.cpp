@@ -442,6 +442,13 @@ TEST_F(Accounts, AnUnusableGroupFileIsReportedOnce) {
     expect("-D 0 -s -a games", 0,
            "Failed to open group mapping xdir '" + path +
                "' - 'Input/output error'\nAdded user games.\n");
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink("elsewhere", path);
+    ASSERT_EQ(lchown(path.c_str(), 65534, 65534), 0);
+    expect("-D 0 -s -a bin", 0,
+           "open_state_file: refusing to use " + path +
+               ": it is a symbolic link\nFailed to open group mapping xdir '" + path +
+               "' - 'Too many levels of symbolic links'\nAdded user bin.\n");
 }
 
 // The directory may be one that a stranger made first.

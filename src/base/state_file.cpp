@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <set>
 #include <sys/file.h>
 
 // What is wrong with an open state file; null when it is sound.
@@ -126,9 +127,12 @@ static int open_existing(const std::string &path, int flags, mode_t mode, state_
         if (made != -1 || errno == ENOENT)
             return made;
     }
-    if (fault) // without a cache everything works as well
-        DEBUG(kind == state_file::transient ? 3 : 0, "open_state_file: refusing to use %s: %s\n",
-              path.c_str(), fault);
+    if (fault) {
+        // Later attempts tell nothing new, and without a cache everything works as well.
+        static std::set<std::string> told;
+        const bool news = kind == state_file::store && told.insert(path + fault).second;
+        DEBUG(news ? 0 : 3, "open_state_file: refusing to use %s: %s\n", path.c_str(), fault);
+    }
     if (fault || !fd || (flags & O_TRUNC && ftruncate(fd.get(), 0) != 0))
         return -1;
     return fd.release();
