@@ -29,8 +29,8 @@ static std::string path_of(const char *name, int kvs_flags) {
 
 kvs_context *kvs_find_open(const char *name, int kvs_flags) {
     struct stat st;
-    // A link that somebody planted leads to no file of ours.
-    if (lstat(path_of(name, kvs_flags).c_str(), &st) == 0)
+    // A link that somebody planted leads to no file of ours; a database in memory may have no name.
+    if (name && lstat(path_of(name, kvs_flags).c_str(), &st) == 0)
         for (kvs_context *kvs : open_handles())
             if (kvs->file->device == st.st_dev && kvs->file->inode == st.st_ino)
                 return kvs;

@@ -59,6 +59,7 @@ TEST_F(util_kvs, a_handle_is_shared) {
     kvs_wrap *first = kvs_wrap_open(a, path.c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
     ASSERT_TRUE(first);
     EXPECT_EQ(kvs_wrap_open(b, (directory + "/./kvs").c_str(), 0, 0, O_RDWR, 0600), first);
+    EXPECT_TRUE(kvs_wrap_open(a, nullptr, 0, KVS_INTERNAL, O_RDWR | O_CREAT, 0600));
     hmem_free(a);
     EXPECT_EQ(kvs_find_open(path.c_str()), first->kvs);
     hmem_free(b);
