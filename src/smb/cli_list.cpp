@@ -116,7 +116,7 @@ class search {
 
     trans2_call request() const;
     round ask();
-    bool take(std::span<const uint8_t> data, size_t count);
+    bool take(std::span<uint8_t> data, size_t count);
 };
 
 } // namespace
@@ -140,12 +140,14 @@ trans2_call search::request() const {
 }
 
 // The entries of one reply. False when the search is at its end.
-bool search::take(std::span<const uint8_t> data, size_t count) {
+bool search::take(std::span<uint8_t> data, size_t count) {
     const cli_list_data reply{
         cli, level, (cli_reply(cli).flags2 & FLAGS2_UNICODE_STRINGS) != 0, {data}};
     const DATA_BLOB last_raw = position.raw_name; // two names may become the same text
     bool more = true;
     for (size_t at = 0, read = 0; read < count && at < data.size(); read++) {
+        if (read + 1 == count && data.size() - at >= 4)
+            put_le32(&data[at], 0); // nothing follows it. Old servers have an unused key here
         cli_file_info entry;
         at += interpret_long_filename(reply, at, entry, position);
         if (entry.name.empty()) {

@@ -76,6 +76,11 @@ TEST(Listings, HowASearchEnds) {
          "0 070001000000 " + unreadable("00d8") + "\n0 01000000 " + unreadable("01d8") +
              "\n0 01000100 " + two,
          odd + odd + "> - 4294967301 32 3 2 4 two - *\nok 3"},
+        // Nothing follows the last entry, whatever it says.
+        {"list * 22", first,
+         "0 070002000100 " + entry_of_both{"one", "", 100}.text() +
+             entry_of_both{"two", "", 4}.text(),
+         line + "> - 4294967301 32 3 2 4 two - *\nok 2"},
         // More are announced than came.
         {"list * 22", first, "0 0700ffff0100 " + one, ok},
     });
