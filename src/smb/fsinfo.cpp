@@ -105,7 +105,7 @@ bool cli_get_fs_volume_info(cli_state *cli, std::optional<fs_volume> &volume) {
     volume.reset();
     if (!cli_get_fs_info(cli, FS_VOLUME, data))
         return false;
-    if (data.size() < 19)
+    if (data.size() < 18)
         return true;
     fs_volume found{.serial_number = get_le32(&data[8]),
                     .created = interpret_long_date(data.data()).tv_sec};

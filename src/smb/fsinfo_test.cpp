@@ -50,7 +50,8 @@ TEST(FileSystem, VolumesAndTheirLabels) {
               "Hi 7 0");
     EXPECT_EQ(volume(created + number + "05000000 0000 48006900", cli_get_fs_volume_info), "false");
     EXPECT_EQ(volume(created + number + "ffffffff 0000 48006900", cli_get_fs_volume_info), "false");
-    EXPECT_EQ(volume(created + number + "00000000 0000", cli_get_fs_volume_info), "nothing");
+    EXPECT_EQ(volume(created + number + "00000000 0000", cli_get_fs_volume_info), " 7 0");
+    EXPECT_EQ(volume(created + number + "00000000 00", cli_get_fs_volume_info), "nothing");
     EXPECT_EQ(volume(number + "04 48006900", cli_get_fs_volume_info_old), "Hi 7 0");
     EXPECT_EQ(volume(number + "05 48006900", cli_get_fs_volume_info_old), "false");
     EXPECT_EQ(volume(number, cli_get_fs_volume_info_old), "nothing");
