@@ -272,27 +272,23 @@ DATA_BLOB numbers(size_t size) { // no two blocks are alike
 }
 
 // The server holds its answers until ten requests are there or 50 ms have passed, and gives the
-// last one first: who asks block by block waits twenty times.
+// last one first.
 class Windows : public testing::Test {
   protected:
     static constexpr size_t size = 20 * 0xFFFE - 5;
     const DATA_BLOB content = numbers(size);
     fake_smb server{{.users = {{"games", {"OldPass1"}}}, .files = {{"f", content}}, .hold = 10}};
 
-    static double seconds(const std::function<void()> &run) {
-        const auto start = std::chrono::steady_clock::now();
-        run();
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    }
+    const hmem_frame frame;
+    evhub_context *const ev = v3_evhub_context_init(frame);
 };
 
-TEST_F(Windows, SeveralReadsUnderWayArriveInOrderAndSaveTime) {
+TEST_F(Windows, SeveralReadsUnderWayArriveInOrder) {
     {
         fake_client client(server);
         ASSERT_EQ(client.log_on("games", "OldPass1", "DATA"), NT_STATUS_OK);
         uint16_t fnum = 0;
         ASSERT_EQ(cli_open(client.cli, "\\f", 0, DENY_NONE, fnum), NT_STATUS_OK);
-        double took[2];
         for (const bool wide : {false, true}) {
             DATA_BLOB got;
             uint64_t received = 0;
@@ -300,15 +296,14 @@ TEST_F(Windows, SeveralReadsUnderWayArriveInOrderAndSaveTime) {
                 data_blob_append(got, data);
                 return NT_STATUS_OK;
             };
-            took[wide] = seconds([&] {
-                EXPECT_EQ(cli_pull(client.cli, fnum, 0, size + 99, wide ? 10 * 0xFFFE : 1, sink,
-                                   received),
-                          NT_STATUS_OK);
-            });
+            evhub_req *pull = cli_pull_send(frame, ev, client.cli, fnum, 0, size + 99,
+                                            wide ? 10 * 0xFFFE : 1, sink);
+            EXPECT_EQ(client.cli->exchanges.size(), wide ? 10u : 1u);
+            EXPECT_TRUE(evhub_req_poll(pull, ev));
+            EXPECT_EQ(cli_pull_recv(pull, received), NT_STATUS_OK);
             EXPECT_EQ(received, size);
             EXPECT_TRUE(got == content);
         }
-        EXPECT_LT(took[1], took[0] / 2); // a fifth on a quiet machine
         uint64_t received = 0;
         const auto full = [](std::span<const uint8_t>) { return NT_STATUS_DISK_FULL; };
         EXPECT_EQ(cli_pull(client.cli, fnum, 0, size, 0, full, received), NT_STATUS_DISK_FULL);
@@ -328,7 +323,6 @@ TEST_F(Windows, SeveralWritesUnderWayReachTheirPlaces) {
             EXPECT_TRUE(back == content) << how;
             back.assign(size, 0);
         };
-        double took[2];
         for (const bool wide : {false, true}) {
             size_t at = 0;
             const auto source = [&](std::span<uint8_t> room) {
@@ -337,12 +331,13 @@ TEST_F(Windows, SeveralWritesUnderWayReachTheirPlaces) {
                 at += n;
                 return n;
             };
-            took[wide] = seconds([&] {
-                EXPECT_EQ(cli_push(client.cli, fnum, 0, 0, wide ? 0 : 1, source), NT_STATUS_OK);
-            });
+            evhub_req *push =
+                cli_push_send(frame, ev, client.cli, fnum, 0, 0, wide ? 0 : 1, source);
+            EXPECT_EQ(client.cli->exchanges.size(), wide ? 20u : 1u);
+            EXPECT_TRUE(evhub_req_poll(push, ev));
+            EXPECT_EQ(cli_push_recv(push), NT_STATUS_OK);
             check("cli_push");
         }
-        EXPECT_LT(took[1], took[0] / 2); // a fifth on a quiet machine
         EXPECT_EQ(cli_write(client.cli, fnum, 0, content, 0), ssize_t(size));
         check("cli_write");
     }
