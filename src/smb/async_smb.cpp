@@ -100,17 +100,31 @@ static void cli_smb_received(cli_state *cli) {
 
 cli_exchange::cli_exchange(cli_state *connection, evhub_req *request, evhub_context *context,
                            uint16_t multiplex_id)
-    : cli(connection), req(request), ev(context), mid(multiplex_id) {
-    evhub_req_set_timeout(req, ev, uint32_t(cli->timeout));
+    : cli(connection), req(request), ev(context), mid(multiplex_id), timeout_(cli->timeout) {
+    start_time();
     cli->exchanges.push_back(this);
     watch(cli);
 }
 
 cli_exchange::~cli_exchange() {
+    hmem_free(timer_);
     std::erase(cli->exchanges, this);
     watch(cli);
     if (cli->exchanges.empty())
         cli->closing.reset();
+}
+
+// Not the request's own end time, which is its owner's to set.
+void cli_exchange::start_time() {
+    hmem_free(std::exchange(timer_, nullptr));
+    if (timeout_ == 0)
+        return;
+    const uint32_t milliseconds = uint32_t(timeout_);
+    const timeval end = timeval_current_ofs(milliseconds / 1000, milliseconds % 1000 * 1000);
+    const auto timed_out = [this](evhub_context *, evhub_timer *, timeval) {
+        evhub_req_nterror(req, NT_STATUS_IO_TIMEOUT);
+    };
+    timer_ = _evhub_add_timer(ev, req, end, timed_out, "cli_exchange");
 }
 
 void cli_exchange::deliver(DATA_BLOB received) {
@@ -136,19 +150,27 @@ struct half_written {
     }
 };
 
-static evhub_task cli_packet_op(evhub_req *req, evhub_context *ev, smb_packet &packet,
+static evhub_task cli_packet_op(evhub_req *, evhub_context *, smb_packet &packet,
                                 cli_exchange *exchange, std::vector<smb_request> chain) {
     cli_state *const cli = exchange->cli;
     NTSTATUS status = smb_check_requests(chain);
     if (status != NT_STATUS_OK)
         co_return status;
+    exchange->sending = true;
     co_await evhub_turn(cli->outgoing);
     if (!cli->fd)
         co_return NT_STATUS_CONNECTION_INVALID;
-    if (exchange->mid == 0)
+    if (exchange->mid == 0) {
         exchange->mid = cli_next_mid(cli);
+        exchange->seqnum = cli->signing.seqnum; // the next one: no old reply fits it
+    }
+    watch(cli); // whoever cannot get its replies out may read nothing
+    const int fd = cli->fd.get();
+    co_await evhub_ready(fd, EVHUB_FD_WRITE); // who gives up until then has used no number
+    if (!cli->fd)
+        co_return NT_STATUS_CONNECTION_INVALID;
 
-    half_written unfinished{cli->fd.get()};
+    half_written unfinished{fd};
     status = smb_make_packet(cli, chain, exchange->mid, packet);
     if (status != NT_STATUS_OK) {
         DEBUG(0, "Error in encrypting client message: %s\n", nt_errstr(status).c_str());
@@ -156,18 +178,25 @@ static evhub_task cli_packet_op(evhub_req *req, evhub_context *ev, smb_packet &p
         co_return status;
     }
     exchange->seqnum = packet.seqnum;
-    watch(cli);
 
-    const iovec parts[] = {{packet.head.data(), packet.head.size()},
-                           {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
-    evhub_child write = writev_send(req, ev, nullptr, cli->fd.get(), false, parts);
-    co_await write;
-    int error = 0;
-    if (writev_recv(write, error) == -1) {
-        status = map_nt_error_from_unix(error);
-        cli_connection_failed(cli, status);
-        co_return status;
+    iovec parts[] = {{packet.head.data(), packet.head.size()},
+                     {const_cast<uint8_t *>(packet.data.data()), packet.data.size()}};
+    for (std::span<iovec> left = parts; !left.empty();) {
+        const ssize_t written = write_vector(fd, left, MSG_DONTWAIT);
+        if (written > 0) {
+            iov_advance(left, size_t(written));
+            for (cli_exchange *one : cli->exchanges) // those that wait behind it, too
+                if (one->sending)
+                    one->start_time();
+        } else if (written == -1 && (errno == EAGAIN || errno == EINTR)) {
+            co_await evhub_ready(fd, EVHUB_FD_WRITE);
+        } else {
+            status = map_nt_error_from_unix(errno);
+            cli_connection_failed(cli, status);
+            co_return status;
+        }
     }
+    exchange->sending = false;
     unfinished.fd = -1;
     co_return NT_STATUS_OK;
 }

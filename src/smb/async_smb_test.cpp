@@ -132,6 +132,21 @@ TEST_F(AsyncSmb, ALostConnectionEndsAllRequestsAndAnyOfThemMayFreeIt) {
     }
 }
 
+TEST_F(AsyncSmb, ARequestGivenUpBeforeItsFirstByteChangesNothing) {
+    DATA_BLOB much(1 << 20);
+    while (send(cli->fd.get(), much.data(), much.size(), MSG_DONTWAIT) > 0) {
+    }
+    cli->signing.mac_key = secret("key");
+    evhub_req *req = echo();
+    evhub_req_set_endtime(req, ev, timeval_current_ofs(0, 50000));
+    EXPECT_EQ(finish(req), NT_STATUS_IO_TIMEOUT);
+    while (recv(server.get(), much.data(), much.size(), MSG_DONTWAIT) > 0) {
+    }
+    EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli->seqnum_list.at(cli->sent_mid).seqnum, 0u); // which the server waits for
+    EXPECT_EQ(heard().at(8), SMBecho);
+}
+
 TEST_F(AsyncSmb, ARequestGivenUpHalfWrittenEndsTheConnection) {
     const DATA_BLOB much(4 << 20);
     evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});

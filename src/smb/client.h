@@ -98,7 +98,8 @@ struct cli_state {                              // from cli_initialise to cli_sh
     int security_mode = 0;
     int rap_error_code = 0; // of the last RAP call, or of a refused session request
     int user_privileges = 0;
-    int timeout = 20000; // milliseconds for a request with all of its reply
+    // Milliseconds for a request with all of its reply, anew whenever bytes go out; 0: no limit.
+    int timeout = 20000;
 
     NTSTATUS last_error =
         NT_STATUS_OK; // of the last reply, or of the last synchronous call that failed

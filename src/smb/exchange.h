@@ -27,6 +27,7 @@ class cli_exchange : public evhub_awaitable {
     void await_resume();
 
     void deliver(DATA_BLOB received); // may end the operation, and all that hangs on that
+    void start_time();                // anew
 
     cli_state *const cli;
     evhub_req *const req;
@@ -34,9 +35,12 @@ class cli_exchange : public evhub_awaitable {
     uint16_t mid;
     uint32_t seqnum = 0;  // of the last packet sent
     bool one_way = false; // no reply will come: what does is left to the others
+    bool sending = false; // a packet waits for its turn or is half out
     DATA_BLOB packet;     // the last that was awaited
 
   private:
+    const int timeout_; // the connection's when the operation began
+    evhub_timer *timer_ = nullptr;
     std::deque<DATA_BLOB> arrived_;
     bool waiting_ = false;
 };

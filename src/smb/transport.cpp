@@ -136,7 +136,9 @@ static bool may_block(cli_state *cli) {
 }
 
 static void start_time(cli_state *cli) {
-    cli->reply_until = steady_clock::now() + std::chrono::milliseconds(cli->timeout);
+    cli->reply_until = cli->timeout == 0
+                           ? steady_clock::time_point::max()
+                           : steady_clock::now() + std::chrono::milliseconds(cli->timeout);
 }
 
 // Waits until something can be read or written, or the time is over.
@@ -157,6 +159,7 @@ static bool write_parts(cli_state *cli, std::span<iovec> parts) {
         const ssize_t written = write_vector(cli->fd.get(), parts, MSG_DONTWAIT);
         if (written > 0) {
             iov_advance(parts, size_t(written));
+            start_time(cli); // anew for the rest, and for the reply
         } else if (written == -1 && (errno == EAGAIN || errno == EINTR)) {
             if (!wait_for(cli, EVHUB_FD_WRITE))
                 return false;
@@ -176,7 +179,6 @@ static bool write_packet(cli_state *cli, const smb_packet &packet) {
     start_time(cli);
     const bool whole = write_parts(cli, parts);
     DEBUG(6, "write_socket(%d,%d) wrote %d\n", cli->fd.get(), size, whole ? size : -1);
-    start_time(cli); // anew for the reply
     if (whole)
         return true;
     DEBUG(0, "write_socket: Error writing %d bytes to socket %d: ERRNO = %s\n", size, cli->fd.get(),

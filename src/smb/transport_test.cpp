@@ -99,6 +99,47 @@ TEST_F(GivenUpInTime, TheSameOnAnEventLoop) {
     EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_IO_TIMEOUT);
 }
 
+TEST_F(Transport, AServerThatReadsSlowlyButSteadilyIsNotGivenUp) {
+    cli_set_timeout(cli, 1000);
+    const DATA_BLOB much(4 << 20);
+    for (const bool blocking : {true, false}) {
+        connect_again();
+        const std::jthread slow([&] { // for 1.3 seconds at least
+            DATA_BLOB part(1 << 16);
+            for (size_t left = much.size() + (blocking ? 39 : 2 * 39); left > 0;) {
+                const ssize_t got = recv(server.get(), part.data(), std::min(left, part.size()), 0);
+                if (got <= 0)
+                    return;
+                left -= size_t(got);
+                usleep(20000);
+            }
+            for (uint16_t mid = blocking ? 1 : 2; mid < (blocking ? 2 : 4); mid++)
+                say({mid, SMBecho});
+        });
+        if (blocking) {
+            EXPECT_TRUE(cli_call(cli, {.command = SMBecho, .data = much}));
+            continue;
+        }
+        evhub_req *large = cli_smb_send(frame, ev, cli, {.command = SMBecho, .data = much});
+        evhub_req *behind = cli_smb_send(frame, ev, cli, {.command = SMBecho});
+        EXPECT_TRUE(evhub_req_poll(behind, ev) && evhub_req_poll(large, ev));
+        EXPECT_EQ(cli_smb_status(large), NT_STATUS_OK);
+        EXPECT_EQ(cli_smb_status(behind), NT_STATUS_OK);
+    }
+}
+
+TEST_F(Transport, WithoutATimeOutAReplyIsWaitedFor) {
+    cli_set_timeout(cli, 0);
+    const std::jthread late([this] {
+        for (const uint16_t mid : {1, 2}) {
+            usleep(20000);
+            say({mid, SMBecho});
+        }
+    });
+    EXPECT_TRUE(cli_call(cli, {.command = SMBecho}));
+    EXPECT_EQ(cli_echo(cli, 1, {}), NT_STATUS_OK);
+}
+
 TEST_F(Transport, SeveralRequestsUnderWayDoNotShareOneTimeOut) {
     cli_set_timeout(cli, 500);
     EXPECT_TRUE(cli_send_smb(cli, {.command = SMBecho}) && cli_send_smb(cli, {.command = SMBecho}));
