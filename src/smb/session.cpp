@@ -494,7 +494,7 @@ NTSTATUS cli_raw_tcon(cli_state *cli, const std::string &share, const secret &pa
     }
     if (!cli_send_smb(cli, std::move(request)) || !cli_receive_smb(cli))
         return NT_STATUS_UNEXPECTED_NETWORK_ERROR;
-    if (cli_is_error(cli))
+    if (cli_is_error(cli) || (cli_reply(cli).word_count < 2 && !cli_bad_reply(cli)))
         return cli_nt_error(cli);
     max_xmit = cli_reply(cli).words.u16(0);
     tid = cli_reply(cli).words.u16(2);
