@@ -20,6 +20,7 @@ struct evhub_req {
     evhub_immediate *trigger = nullptr; // tells the end from the loop
     bool posted = false;                // and has still to do so
     evhub_timer *timer = nullptr;       // the end time
+    timeval end = timeval_zero();
 
     std::coroutine_handle<> operation = nullptr;
     bool running = false;  // inside resume(): the operation cannot be destroyed now
@@ -116,8 +117,11 @@ bool evhub_req_set_endtime(evhub_req *req, evhub_context *ev, timeval end) {
         finish(req, EVHUB_REQ_TIMED_OUT, 0, evhub_place::current());
     };
     req->timer = _evhub_add_timer(ev, req, end, timed_out, "evhub_req_timedout");
+    req->end = end;
     return true;
 }
+
+timeval evhub_req_endtime(const evhub_req *req) { return req->end; }
 
 bool evhub_req_set_timeout(evhub_req *req, evhub_context *ev, uint32_t milliseconds) {
     return evhub_req_set_endtime(

@@ -46,6 +46,7 @@ evhub_req *evhub_req_post(evhub_req *req, evhub_context *ev);
 // The request ends as timed out when `end` comes first. A new end time replaces the old one.
 bool evhub_req_set_endtime(evhub_req *req, evhub_context *ev, timeval end);
 bool evhub_req_set_timeout(evhub_req *req, evhub_context *ev, uint32_t milliseconds); // from now
+timeval evhub_req_endtime(const evhub_req *req); // as last set, or zero
 
 bool evhub_req_is_in_progress(const evhub_req *req);
 // False for success. True otherwise, also for a request in progress and for a received one; `error`

@@ -107,24 +107,17 @@ cli_exchange::cli_exchange(cli_state *connection, evhub_req *request, evhub_cont
 }
 
 cli_exchange::~cli_exchange() {
-    hmem_free(timer_);
     std::erase(cli->exchanges, this);
     watch(cli);
     if (cli->exchanges.empty())
         cli->closing.reset();
 }
 
-// Not the request's own end time, which is its owner's to set.
 void cli_exchange::start_time() {
-    hmem_free(std::exchange(timer_, nullptr));
-    if (timeout_ == 0)
+    if (timeout_ == 0 || timeval_compare(evhub_req_endtime(req), end_) != 0)
         return;
-    const uint32_t milliseconds = uint32_t(timeout_);
-    const timeval end = timeval_current_ofs(milliseconds / 1000, milliseconds % 1000 * 1000);
-    const auto timed_out = [this](evhub_context *, evhub_timer *, timeval) {
-        evhub_req_nterror(req, NT_STATUS_IO_TIMEOUT);
-    };
-    timer_ = _evhub_add_timer(ev, req, end, timed_out, "cli_exchange");
+    evhub_req_set_timeout(req, ev, uint32_t(timeout_));
+    end_ = evhub_req_endtime(req);
 }
 
 void cli_exchange::deliver(DATA_BLOB received) {

@@ -47,6 +47,15 @@ TEST_F(AsyncSmb, ARequestThatIsGivenUpLosesNoPartOfAPacket) {
     EXPECT_EQ(cli_reply(cli).words.u16(0), 2);
 }
 
+TEST_F(AsyncSmb, ACallersOwnEndTimeReplacesTheConnections) {
+    cli_set_timeout(cli, 50);
+    evhub_req *req = echo();
+    evhub_req_set_endtime(req, ev, timeval_current_ofs(10, 0));
+    const auto answer = [this](evhub_context *, evhub_timer *, timeval) { say({1, SMBecho}); };
+    _evhub_add_timer(ev, frame, timeval_current_ofs(0, 100000), answer, "answer");
+    EXPECT_EQ(finish(req), NT_STATUS_OK);
+}
+
 TEST_F(AsyncSmb, CallsThatBlockRefuseToRunBetweenOthers) {
     evhub_req *waiting = echo();
     EXPECT_EQ(cli_close(cli, 1), NT_STATUS_INVALID_PARAMETER);

@@ -27,7 +27,7 @@ class cli_exchange : public evhub_awaitable {
     void await_resume();
 
     void deliver(DATA_BLOB received); // may end the operation, and all that hangs on that
-    void start_time();                // anew
+    void start_time();                // anew, unless the request's owner has set another end
 
     cli_state *const cli;
     evhub_req *const req;
@@ -39,8 +39,8 @@ class cli_exchange : public evhub_awaitable {
     DATA_BLOB packet;     // the last that was awaited
 
   private:
-    const int timeout_; // the connection's when the operation began
-    evhub_timer *timer_ = nullptr;
+    const int timeout_;            // the connection's when the operation began
+    timeval end_ = timeval_zero(); // of the request, as last set here
     std::deque<DATA_BLOB> arrived_;
     bool waiting_ = false;
 };
