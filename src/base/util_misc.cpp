@@ -3,6 +3,7 @@
 #include "base/sys_accounts.h"
 
 #include <cctype>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>

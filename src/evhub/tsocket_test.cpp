@@ -191,7 +191,8 @@ TEST_F(tstream, vectors_that_cannot_be) {
 TEST_F(tstream, units) {
     evhub_queue *queue = _evhub_queue_create(frame, "queue");
     const auto unit = [&](std::vector<size_t> lengths) -> tstream_next_vector {
-        return [=, this](tstream_context *, std::vector<iovec> &vector) mutable {
+        return [this, lengths = std::move(lengths)](tstream_context *,
+                                                    std::vector<iovec> &vector) mutable {
             if (lengths.empty())
                 return 0;
             if (lengths[0] == 99)

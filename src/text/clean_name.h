@@ -1,5 +1,6 @@
 #pragma once
 // Path names and composed names, cleaned and taken apart.
+#include <cstdint>
 #include <string>
 #include <string_view>
 

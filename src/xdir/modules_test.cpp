@@ -1,6 +1,8 @@
 #include "xdir/modules/controls.h"
 #include "xdir/testing.h"
 
+#include <algorithm>
+
 namespace {
 
 using texts = std::vector<std::string>;

@@ -176,7 +176,7 @@ TEST_F(xkv_test, result_copies_hold_what_was_asked_for) {
     EXPECT_EQ(names(std::nullopt), "cn sn distinguishedName ");
     EXPECT_EQ(names({{"SN", "*", "sn", "none"}}), "sn cn distinguishedName ");
     EXPECT_EQ(names({{"distinguishedName"}}), "distinguishedName ");
-    EXPECT_EQ(names({{}}), "");
+    EXPECT_EQ(names(std::vector<std::string>()), "");
 }
 
 // Every search must find the same records with the indexes as without.
