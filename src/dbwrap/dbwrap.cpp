@@ -14,9 +14,10 @@ int db_context::fetch(KVS_DATA key, std::optional<DATA_BLOB> &value) {
     db_record *rec = fetch_locked(frame, key);
     if (!rec)
         return -1;
-    value.reset();
     if (rec->value.dptr)
         value.emplace(rec->value.dptr, rec->value.dptr + rec->value.dsize);
+    else
+        value.reset();
     return 0;
 }
 

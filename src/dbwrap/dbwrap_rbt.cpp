@@ -12,9 +12,10 @@ struct db_rbt_ctx : db_context {
 
     int fetch(KVS_DATA key, std::optional<DATA_BLOB> &value) override {
         auto found = records.find(std::string(key.text()));
-        value.reset();
         if (found != records.end())
             value = found->second;
+        else
+            value.reset();
         return 0;
     }
 

@@ -200,9 +200,10 @@ template <class F = by_type> struct unique {
         if (pass & NDR_DO_SCALARS) {
             uint32_t identifier;
             ndr_must(ndr_pull_generic_ptr(n, identifier));
-            x.reset();
             if (identifier)
                 ndr_make(x);
+            else
+                x.reset();
         }
         if (pass & NDR_DO_BUFFERS && x)
             target.pull(n, NDR_DO_SCALARS | NDR_DO_BUFFERS, *x);
@@ -241,10 +242,11 @@ template <class F = by_type> struct relative {
         if (pass & NDR_DO_SCALARS) {
             uint32_t place;
             ndr_must(ndr_pull_uint32(n, pass, place));
-            x.reset();
             if (place) {
                 ndr_make(x);
                 ndr_must(ndr_pull_relative_ptr1(n, &*x, place));
+            } else {
+                x.reset();
             }
         }
         if (pass & NDR_DO_BUFFERS && x) {
