@@ -84,6 +84,7 @@ TEST(dbwrap_kvs, no_copy_of_a_value_stays_in_memory) {
     db_context *db =
         db_open(frame, (test_directory() + "/kvs").c_str(), 0, 0, O_RDWR | O_CREAT, 0600);
     std::string large;
+    large.reserve(20000 + password.size()); // growing, it would leave remains of its own
     while (large.size() < 20000)
         large += password;
     const std::string other(large.size(), 'x');
