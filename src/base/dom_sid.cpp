@@ -48,7 +48,7 @@ bool dom_sid_parse(const std::string &text, dom_sid &sid) {
     if (*end != '-')
         return false;
     at = end + 1;
-    long authority = std::clamp(strtol(at, &end, 10), -0x80000000L, 0x7fffffffL);
+    long authority = std::clamp<long>(strtol(at, &end, 10), INT32_MIN, INT32_MAX);
     if (end == at)
         return false;
     auto dashes = std::ranges::count(std::string_view(end), '-');

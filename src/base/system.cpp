@@ -149,7 +149,7 @@ bool process_exists_by_pid(pid_t pid) {
 }
 
 void msleep(unsigned milliseconds) {
-    timespec left = {milliseconds / 1000, milliseconds % 1000 * 1000000L};
+    timespec left = {milliseconds / 1000, long(milliseconds % 1000) * 1000000};
     while (nanosleep(&left, &left) == -1 && errno == EINTR)
         ;
 }

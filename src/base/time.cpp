@@ -121,7 +121,7 @@ timespec nt_time_to_unix_timespec(NTTIME nt) {
         return {0, 0};
     if (seconds >= get_time_t_max())
         return {get_time_t_max(), 0};
-    return {seconds, int64_t(nt) % units * 100};
+    return {seconds, long(int64_t(nt) % units * 100)};
 }
 
 time_t nt_time_to_unix(NTTIME nt) {

@@ -38,7 +38,9 @@ constexpr bool null_timespec(timespec t) { return null_time(t.tv_sec); }
 
 time_t convert_timespec_to_time_t(timespec t); // rounded, exactly half a second down
 constexpr timespec convert_time_t_to_timespec(time_t t) { return {t, 0}; }
-constexpr timespec convert_timeval_to_timespec(timeval t) { return {t.tv_sec, t.tv_usec * 1000}; }
+constexpr timespec convert_timeval_to_timespec(timeval t) {
+    return {t.tv_sec, long(t.tv_usec * 1000)};
+}
 constexpr timeval convert_timespec_to_timeval(timespec t) { return {t.tv_sec, t.tv_nsec / 1000}; }
 constexpr uint32_t convert_time_t_to_uint32(time_t t) { return uint32_t(t); }
 constexpr time_t convert_uint32_to_time_t(uint32_t t) { return int32_t(t); }

@@ -106,11 +106,11 @@ std::string xdir_msg_find_attr_as_string(const xdir_message &msg, std::string_vi
 }
 int32_t xdir_msg_find_attr_as_int(const xdir_message &msg, std::string_view name,
                                   int32_t otherwise) {
-    return find_attr_as(msg, name, otherwise, [](auto text) { return strtol(text, nullptr, 0); });
+    return find_attr_as(msg, name, otherwise, [](auto text) { return strtoll(text, nullptr, 0); });
 }
 uint32_t xdir_msg_find_attr_as_uint(const xdir_message &msg, std::string_view name,
                                     uint32_t otherwise) {
-    return find_attr_as(msg, name, otherwise, [](auto text) { return strtoul(text, nullptr, 0); });
+    return find_attr_as(msg, name, otherwise, [](auto text) { return strtoull(text, nullptr, 0); });
 }
 int64_t xdir_msg_find_attr_as_int64(const xdir_message &msg, std::string_view name,
                                     int64_t otherwise) {
