@@ -71,6 +71,8 @@ static int found_in_free_memory;
         return block;
     throw std::bad_alloc();
 }
+// Sanitizers have one of their own, which does not go with this delete.
+void *operator new(size_t size, const std::nothrow_t &) noexcept { return malloc(size); }
 [[gnu::noinline]] void operator delete(void *block) noexcept {
     if (block && memmem(block, malloc_usable_size(block), password.data(), password.size()))
         found_in_free_memory++;
