@@ -71,31 +71,42 @@ static unique_fd lock_removals(const std::string &path) {
     return fd;
 }
 
-// Puts a new file into the place of an unsound one in a single step: whoever watches the directory
-// could otherwise be faster with the next one every time. ENOENT: try again.
-static int replace_file(const std::string &path, mode_t mode) {
-    const std::string name = path + "." + generate_random_str_list(8, "0123456789abcdef");
+bool put_in_place(const std::string &path, const std::function<bool(const char *)> &make,
+                  const std::function<bool(const char *)> &is_sound) {
+    const std::string made = path + "." + generate_random_str_list(8, "0123456789abcdef");
+    const char *const name = made.c_str();
     const auto exchange = [&] {
-        return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+        return renameat2(AT_FDCWD, name, AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
     };
-    unique_fd fd(open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | always, mode));
-    if (!fd)
-        return -1;
+    if (!make(name))
+        return false;
     int error = 0;
     if (exchange()) {
-        // When a stranger holds the lock, another process may have been faster: its file stays.
-        const unique_fd old(open(name.c_str(), O_RDONLY | O_NONBLOCK | always));
-        if (old && !fault_of(old.get(), O_CREAT, state_file::transient)) {
+        if (is_sound(name)) {
             exchange();
             error = ENOENT;
         }
-    } else if (errno == ENOENT || rename(name.c_str(), path.c_str()) != 0) {
+    } else if (errno == ENOENT || rename(name, path.c_str()) != 0) {
         error = errno; // only an exchange moves directories, and not every file system has it
     }
-    if (unlink(name.c_str()) != 0) // a full directory stays under this name
-        rmdir(name.c_str());
+    if (unlink(name) != 0) // a full directory stays under this name
+        rmdir(name);
     errno = error;
-    return error ? -1 : fd.release();
+    return error == 0;
+}
+
+static int replace_file(const std::string &path, mode_t mode) {
+    unique_fd fd;
+    const auto make = [&](const char *name) {
+        fd.reset(open(name, O_RDWR | O_CREAT | O_EXCL | always, mode));
+        return bool(fd);
+    };
+    // When a stranger holds the lock, another process may have been faster.
+    const auto is_sound = [](const char *name) {
+        const unique_fd old(open(name, O_RDONLY | O_NONBLOCK | always));
+        return old && !fault_of(old.get(), O_CREAT, state_file::transient);
+    };
+    return put_in_place(path, make, is_sound) ? fd.release() : -1;
 }
 
 // ENOENT: there is none, or none any more.

@@ -1,7 +1,7 @@
 #include "config/util_paths.h"
 
 #include "base/debug.h"
-#include "base/random.h"
+#include "base/state_file.h"
 #include "base/sysfile.h"
 #include "base/system.h"
 #include "config/dynconfig.h"
@@ -18,27 +18,16 @@ static std::string join(std::string_view directory, std::string_view name) {
     return std::string(directory) + "/" + std::string(name);
 }
 
-// Puts a new directory into the place of a link in a single step: whoever watches could otherwise
-// be faster with the next link every time.
-static void exchange_link(const std::string &link) {
-    const std::string name = link + "." + generate_random_str_list(8, "0123456789abcdef");
-    const auto exchange = [&] {
-        return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE) == 0;
-    };
-    if (mkdir(name.c_str(), 0755) != 0)
-        return;
-    struct stat old;
-    if (exchange() && lstat(name.c_str(), &old) == 0 && S_ISDIR(old.st_mode) && old.st_uid == 0)
-        exchange(); // another command was faster: its directory stays
-    if (unlink(name.c_str()) != 0)
-        rmdir(name.c_str());
-}
-
 // In a place like /var/lock or /tmp anybody can be the first to make our directory. He could then
 // put links and older files into the place of ours, so root makes it his own. It may also be the
 // private one of an honest user, so it is not opened to others.
 static void take_over(const std::string &directory) {
     const std::string parent = directory.substr(0, directory.rfind('/') + 1) + ".";
+    const auto make_directory = [](const char *name) { return mkdir(name, 0755) == 0; };
+    const auto is_roots = [](const char *name) {
+        struct stat found;
+        return lstat(name, &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == 0;
+    };
     struct stat own, above;
     for (int tries = 0; tries < 100; tries++) { // he may exchange it until it is root's
         const bool there = lstat(directory.c_str(), &own) == 0;
@@ -50,9 +39,9 @@ static void take_over(const std::string &directory) {
             // has it. It is enough where nobody watches.
             if (tries % 2 == 0) {
                 unlink(directory.c_str());
-                mkdir(directory.c_str(), 0755);
+                make_directory(directory.c_str());
             } else {
-                exchange_link(directory);
+                put_in_place(directory, make_directory, is_roots);
             }
             continue;
         }

@@ -296,6 +296,9 @@ static NTSTATUS cli_session_setup_ntlmssp(cli_state *cli, const std::string &use
     return status;
 }
 
+// What extended security sends of a name.
+static std::string up_to_at(const std::string &user) { return user.substr(0, strchr_m(user, '@')); }
+
 static NTSTATUS cli_session_setup_spnego(cli_state *cli, const cli_logon &logon) {
     constexpr size_t guid = 16;
     const std::span<const uint8_t> blob = cli->negotiate_blob;
@@ -317,7 +320,7 @@ static NTSTATUS cli_session_setup_spnego(cli_state *cli, const cli_logon &logon)
     const NTSTATUS status = cli_set_username(cli, logon.user);
     if (status != NT_STATUS_OK)
         return status;
-    return cli_session_setup_ntlmssp(cli, logon.user.substr(0, strchr_m(logon.user, '@')), logon);
+    return cli_session_setup_ntlmssp(cli, up_to_at(logon.user), logon);
 }
 
 // ---- which form
@@ -347,9 +350,7 @@ static NTSTATUS log_on(cli_state *cli, const cli_logon &logon) {
     if (logon.user.empty())
         return cli_session_setup_anon(cli);
     const bool extended = cli->capabilities & CAP_EXTENDED_SECURITY;
-    // Extended security sends nothing from an "@" on.
-    const std::string name =
-        extended ? logon.user.substr(0, strchr_m(logon.user, '@')) : logon.user;
+    const std::string name = extended ? up_to_at(logon.user) : logon.user;
     DATA_BLOB ignored;
     if (!convert_string_hmem(CHARSET_UNIX, CHARSET_UTF16LE, bytes_of(name), ignored, false))
         return NT_STATUS_INVALID_ACCOUNT_NAME;
