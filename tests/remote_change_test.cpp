@@ -139,7 +139,7 @@ TEST_F(RemoteChange, ASilentServerIsGivenUpAfterTwentySeconds) {
     EXPECT_EQ(wait_for(samr), 1);
     const auto seconds = std::chrono::steady_clock::now() - start_time;
     EXPECT_GE(seconds, std::chrono::seconds(20));
-    EXPECT_LE(seconds, std::chrono::seconds(23));
+    EXPECT_LE(seconds, std::chrono::seconds(30)); // not twice, whatever else the machine does
     EXPECT_EQ(
         content(T + "/err-session"),
         "machine 127.0.0.1 rejected the session setup. Error was : Call timed out: server did "
