@@ -198,7 +198,7 @@ class bench {
     }
 
     void lock_calls(int count) {
-        struct flock byte {};
+        struct flock byte{};
         byte.l_start = 168;
         byte.l_len = 1;
         for (int i = 0; i < count; i++)

@@ -86,8 +86,7 @@ TEST_F(HmemTest, FreeFromInsideTheDestructor) {
     static node *above;
     above = hmem_make<node>(nullptr);
     node *child = hmem_make<node>(above);
-    hmem_set_destructor(
-        child, +[](node *) { return hmem_free(above); });
+    hmem_set_destructor(child, +[](node *) { return hmem_free(above); });
     EXPECT_EQ(0, hmem_free(child));
 }
 
@@ -162,8 +161,7 @@ TEST_F(HmemTest, ReallocationKeepsAllLinks) {
     int *target = hmem_array<int>(top, 1);
     static int runs;
     runs = 0;
-    hmem_set_destructor(
-        block, +[](int *) { return runs++, 0; });
+    hmem_set_destructor(block, +[](int *) { return runs++, 0; });
     hmem_reference(user, block);
     hmem_reference(block, target);
     block[3] = 42;

@@ -30,7 +30,7 @@ WERROR map_werror_from_unix(int unix_error);
 int map_errno_from_nt_status(NTSTATUS status);
 
 // Client of the name-service bridge.
-enum [[nodiscard]] nsbcErr : int{
+enum [[nodiscard]] nsbcErr : int {
     NSBC_ERR_SUCCESS,
     NSBC_ERR_NOT_IMPLEMENTED,
     NSBC_ERR_UNKNOWN_FAILURE,

@@ -2,7 +2,7 @@
 // NTSTATUS, the result of most operations, with its names. Texts and mappings are in base/nterr.h.
 #include <cstdint>
 
-enum class [[nodiscard]] NTSTATUS : uint32_t{}; // a type of its own: no mix-up with WERROR or int
+enum class [[nodiscard]] NTSTATUS : uint32_t {}; // a type of its own: no mix-up with WERROR or int
 
 #define X(name, code) inline constexpr NTSTATUS name{code};
 #include "base/nt_names.inc"

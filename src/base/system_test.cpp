@@ -47,7 +47,9 @@ TEST(SystemTest, ATimeLimitHoldsWhateverWasBlocked) {
 // "alarm 60; exec" is how scripts limit the time of a command.
 TEST(SystemTest, ATimeLimitLeavesTheAlarmOfTheCaller) {
     alarm(100);
-    { const time_limit limit(1); }
+    {
+        const time_limit limit(1);
+    }
     EXPECT_NE(0u, alarm(0));
 }
 

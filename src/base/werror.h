@@ -3,7 +3,7 @@
 // mappings are in base/nterr.h.
 #include <cstdint>
 
-enum class [[nodiscard]] WERROR : uint32_t{};
+enum class [[nodiscard]] WERROR : uint32_t {};
 
 #define X(name, code) inline constexpr WERROR name{code};
 #define AGAIN(name, code)

@@ -56,7 +56,7 @@ TEST(Paths, MakeTheirDirectory) {
     const mode_t mask = umask(022);
     lp_do_parameter(-1, "lock directory", dir + "//");
     EXPECT_EQ(lock_path("x.kvs"), dir + "/x.kvs");
-    struct stat st {};
+    struct stat st{};
     EXPECT_EQ(stat(dir.c_str(), &st), 0);
     EXPECT_EQ(st.st_mode & 07777, 0755u);
     umask(mask);
@@ -73,7 +73,7 @@ TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
         ASSERT_EQ(link ? symlink("/", dir.c_str()) : mkdir(dir.c_str(), 0770), 0);
         ASSERT_EQ(lchown(dir.c_str(), 65534, 65534), 0);
         lock_path("x.kvs");
-        struct stat st {};
+        struct stat st{};
         EXPECT_EQ(lstat(dir.c_str(), &st), 0);
         EXPECT_EQ(st.st_mode & (S_IFMT | S_IWGRP | S_IWOTH), mode_t{S_IFDIR});
         EXPECT_EQ(st.st_uid, 0u);
@@ -98,7 +98,7 @@ TEST(Paths, NoStrangerIsFasterThanRoot) {
         });
     for (int i = 0; i < 100; i++) {
         lock_path("x.kvs");
-        struct stat st {};
+        struct stat st{};
         ASSERT_EQ(lstat(dir.c_str(), &st), 0);
         ASSERT_TRUE(S_ISDIR(st.st_mode) && st.st_uid == 0) << i;
         rmdir(dir.c_str());

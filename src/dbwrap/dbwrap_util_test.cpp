@@ -78,6 +78,8 @@ TEST(DbwrapUtil, TransactionsEndWithTheirAction) {
     EXPECT_EQ(dbwrap_trans_do(&db, [](db_context *) { return NT_STATUS_OK; }), NT_STATUS_OK);
     EXPECT_EQ(dbwrap_trans_do(&db, [](db_context *) { return NT_STATUS_ACCESS_DENIED; }),
               NT_STATUS_ACCESS_DENIED);
-    { db_transaction left_open(db, "cannot cancel"); }
+    {
+        db_transaction left_open(db, "cannot cancel");
+    }
     EXPECT_EQ(db.log, "start commit start cancel start cancel ");
 }

@@ -75,7 +75,7 @@ static int signal_destructor(evhub_signal *event) {
 
 // For the first event of a signal.
 static bool install_catcher(int signum, int sa_flags, signal_slot &slot) {
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_flags = sa_flags | (signum == SIGALRM ? 0 : SA_RESTART);
     if (sa_flags & SA_SIGINFO) {
         slot.ring = new siginfo_t[ring_size]{};

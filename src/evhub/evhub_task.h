@@ -155,7 +155,7 @@ struct evhub_owner {
     HMEM_CTX *ctx;
     evhub_place place;
     template <class C>
-    requires std::is_convertible_v<C, HMEM_CTX *>
+        requires std::is_convertible_v<C, HMEM_CTX *>
     evhub_owner(C &&owner, evhub_place here = evhub_place::current()) : ctx(owner), place(here) {}
 };
 

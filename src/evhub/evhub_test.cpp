@@ -43,8 +43,7 @@ INSTANTIATE_TEST_SUITE_P(backends, loop, testing::Values("v3", "select", "standa
 TEST_P(loop, timers_run_by_time_then_by_age) {
     const timeval soon = timeval_current_ofs(0, 2000);
     const auto add = [&](const char *name, timeval due) {
-        return _evhub_add_timer(
-            ev, frame, due, [=, this](auto...) { note(name); }, name);
+        return _evhub_add_timer(ev, frame, due, [=, this](auto...) { note(name); }, name);
     };
     add("a", soon);
     add("b", soon);
@@ -79,8 +78,7 @@ TEST_P(loop, a_timer_may_free_itself_and_its_owner) {
 TEST_P(loop, immediates_run_in_order_and_again) {
     evhub_immediate *a = _evhub_create_immediate(frame), *b = _evhub_create_immediate(frame);
     const auto schedule = [&](evhub_immediate *immediate, const std::string &name) {
-        _evhub_schedule_immediate(
-            immediate, ev, [=, this](auto...) { note(name); }, "note");
+        _evhub_schedule_immediate(immediate, ev, [=, this](auto...) { note(name); }, "note");
     };
     schedule(a, "a1");
     schedule(b, "b");
@@ -122,8 +120,8 @@ TEST_P(loop, one_descriptor_in_each_turn) {
 
 TEST_P(loop, flags_decide_what_is_reported) {
     pipe_pair pipe;
-    evhub_fd *event = _evhub_add_fd(
-        ev, frame, pipe.fd[0], 0, [&](auto...) { note("read"); }, "read");
+    evhub_fd *event =
+        _evhub_add_fd(ev, frame, pipe.fd[0], 0, [&](auto...) { note("read"); }, "read");
     _evhub_add_timer(
         ev, frame, timeval_current_ofs(0, 3000), [&](auto...) { note("late"); }, "late");
     pipe.write();
@@ -153,8 +151,7 @@ TEST_P(loop, signals_are_counted_and_end_the_wait) {
     EXPECT_EQ(log, "3 ");
 
     // From a timer, with nothing else to wait for: the next wait ends at once.
-    _evhub_add_timer(
-        ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
+    _evhub_add_timer(ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
     while (log.size() < 4)
         turns(1);
     EXPECT_EQ(log, "3 1 ");
@@ -174,13 +171,11 @@ TEST_P(loop, goes_on_in_a_child) {
     pipe_pair pipe;
     const auto handler = [&](auto...) { note("read"); };
     _evhub_add_fd(ev, frame, pipe.fd[0], EVHUB_FD_READ, handler, "handler");
-    _evhub_add_signal(
-        ev, frame, SIGUSR1, 0, [&](auto...) { note("signal"); }, "signal");
+    _evhub_add_signal(ev, frame, SIGUSR1, 0, [&](auto...) { note("signal"); }, "signal");
     const pid_t child = sys_fork();
     if (child == 0) {
         alarm(10);
-        _evhub_add_timer(
-            ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
+        _evhub_add_timer(ev, frame, timeval_zero(), [](auto...) { raise(SIGUSR1); }, "raise");
         while (log.empty())
             _evhub_loop_once(ev);
         pipe.write();
@@ -246,8 +241,7 @@ TEST(signals, a_handler_may_run_the_loop) {
         }
     };
     _evhub_add_signal(ev, frame, SIGUSR1, 0, handler, "handler");
-    _evhub_add_timer(
-        ev, frame, timeval_zero(), [&](auto...) { log += "timer "; }, "timer");
+    _evhub_add_timer(ev, frame, timeval_zero(), [&](auto...) { log += "timer "; }, "timer");
     raise(SIGUSR1);
     EXPECT_EQ(_evhub_loop_once(ev), 0);
     EXPECT_EQ(log, "signal timer ");
@@ -259,8 +253,7 @@ TEST(contexts, backends_by_name) {
     v3_evhub_context_init(frame);
     EXPECT_EQ(evhub_backend_list().size(), 4u);
     evhub_context *ev = evhub_context_init(frame); // "v3"
-    _evhub_add_fd(
-        ev, frame, 0, 0, [](auto...) {}, "none");
+    _evhub_add_fd(ev, frame, 0, 0, [](auto...) {}, "none");
     EXPECT_EQ(_evhub_loop_once(ev), -1); // an event without interest never ends a wait
     EXPECT_EQ(errno, EINVAL);
 }
@@ -275,8 +268,7 @@ TEST(contexts, standard_does_without_epoll_when_it_must) {
     });
     int calls = 0;
     unique_fd file(open("/proc/self/exe", O_RDONLY | O_CLOEXEC)); // epoll takes no files
-    _evhub_add_fd(
-        ev, frame, file.get(), EVHUB_FD_READ, [&](auto...) { calls++; }, "read");
+    _evhub_add_fd(ev, frame, file.get(), EVHUB_FD_READ, [&](auto...) { calls++; }, "read");
     for (int i = 1; i <= 2; i++) {
         EXPECT_EQ(_evhub_loop_once(ev), 0);
         EXPECT_EQ(calls, i);
@@ -304,8 +296,7 @@ TEST(contexts, nesting_needs_permission) {
 
     evhub_loop_allow_nesting(ev);
     _evhub_add_timer(ev, frame, timeval_zero(), nest, "nest");
-    _evhub_add_timer(
-        ev, frame, timeval_zero(), [](auto...) {}, "inner");
+    _evhub_add_timer(ev, frame, timeval_zero(), [](auto...) {}, "inner");
     EXPECT_EQ(_evhub_loop_once(ev), 0);
     EXPECT_EQ(inner, 0);
     EXPECT_EQ(_evhub_loop_wait(ev), 0);
@@ -327,8 +318,7 @@ TEST(contexts, a_nesting_hook_stands_around_each_turn) {
     };
     evhub_loop_set_nesting_hook(ev, hook, &log);
     for (const int result : {0, 7}) {
-        _evhub_add_timer(
-            ev, frame, timeval_zero(), [](auto...) {}, "none");
+        _evhub_add_timer(ev, frame, timeval_zero(), [](auto...) {}, "none");
         EXPECT_EQ(_evhub_loop_once(ev), result);
     }
     EXPECT_EQ(log, "()(");
@@ -339,8 +329,7 @@ TEST(contexts, a_descriptor_goes_with_its_event_when_asked) {
     hmem_frame frame;
     evhub_context *ev = v3_evhub_context_init(frame);
     const int fd = fcntl(0, F_DUPFD_CLOEXEC, 500);
-    evhub_fd *event = _evhub_add_fd(
-        ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
+    evhub_fd *event = _evhub_add_fd(ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
     evhub_fd_set_auto_close(event);
     hmem_free(event);
     EXPECT_EQ(fcntl(fd, F_GETFD), -1);
@@ -352,8 +341,7 @@ TEST(contexts, a_closed_descriptor_fails_the_turn) {
     const int closed = fcntl(0, F_DUPFD_CLOEXEC, 500); // no number that is taken again at once
     close(closed);
     for (const int fd : {closed, -1}) {
-        evhub_fd *event = _evhub_add_fd(
-            ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
+        evhub_fd *event = _evhub_add_fd(ev, frame, fd, EVHUB_FD_READ, [](auto...) {}, "none");
         EXPECT_EQ(_evhub_loop_once(ev), -1);
         EXPECT_EQ(errno, EBADF);
         hmem_free(event);

@@ -256,9 +256,7 @@ TEST_F(tstream, any_request_can_be_freed_after_any_turn) {
                                               1000);
         },
         [&] { return tstream_readv_pdu_queue_send(frame, ev, near, queue, unit); },
-        [&] {
-            return tstream_writev_queue_send(frame, ev, near, queue, {&large, 1});
-        },
+        [&] { return tstream_writev_queue_send(frame, ev, near, queue, {&large, 1}); },
     };
     const size_t blocks = hmem_total_blocks(nullptr);
     for (const auto &start : starts)
@@ -266,8 +264,7 @@ TEST_F(tstream, any_request_can_be_freed_after_any_turn) {
             evhub_req *req = start();
             for (int turn = 0; turn < n; turn++) {
                 HMEM_CTX *limit = hmem_new(frame); // no turn waits for long
-                _evhub_add_timer(
-                    ev, limit, timeval_current_ofs(0, 300), [](auto...) {}, "limit");
+                _evhub_add_timer(ev, limit, timeval_current_ofs(0, 300), [](auto...) {}, "limit");
                 EXPECT_EQ(_evhub_loop_once(ev), 0);
                 hmem_free(limit);
             }

@@ -16,7 +16,7 @@ static constexpr int mark_lock = INT32_MIN; // in a lock type: booked without a 
 // --- byte ranges ---
 
 int kvs_set_lock(kvs_context &kvs, uint64_t offset, int type, int form, uint64_t len) {
-    struct flock range {};
+    struct flock range{};
     range.l_type = type;
     range.l_whence = SEEK_SET;
     range.l_start = offset;

@@ -67,10 +67,9 @@ int kvs_parse_record(kvs_context *kvs, KVS_DATA key, const kvs_parser &parser) {
         const uint32_t full_hash = kvs->hash(key);
         kvs_chain_guard chain(*kvs, kvs->chain_of(full_hash), F_RDLCK);
         if (kvs_place found = kvs_find(*kvs, key, full_hash))
-            answer = kvs_parse_data(kvs->data(), value_at(found), found.rec.data_len,
-                                    [&](const uint8_t *bytes) {
-                                        return parser(key, {bytes, found.rec.data_len});
-                                    });
+            answer = kvs_parse_data(
+                kvs->data(), value_at(found), found.rec.data_len,
+                [&](const uint8_t *bytes) { return parser(key, {bytes, found.rec.data_len}); });
     });
     return result == 0 ? answer : -1;
 }

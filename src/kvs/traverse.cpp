@@ -268,9 +268,8 @@ std::optional<DATA_BLOB> kvs_nextkey(kvs_context *kvs, KVS_DATA old_key) {
         if (cursor.off != 0) {
             kvs_chain_guard chain(*kvs, cursor.chain, cursor.type);
             DATA_BLOB here;
-            const int read = kvs_result([&] {
-                here = read_key(*kvs, {cursor.off, 0, kvs_rec_read(*kvs, cursor.off)});
-            });
+            const int read = kvs_result(
+                [&] { here = read_key(*kvs, {cursor.off, 0, kvs_rec_read(*kvs, cursor.off)}); });
             if (read != 0 ||
                 !std::equal(here.begin(), here.end(), old_key.dptr, old_key.dptr + old_key.dsize)) {
                 const int unlocked = kvs_unlock_record(*kvs, cursor.off);

@@ -105,10 +105,7 @@ TEST(Cldap, TakesNothingElseForAnAnswer) {
         {answer_with({"x"}), NT_STATUS_UNEXPECTED_NETWORK_ERROR},
         {answer_with({}, 32), NT_STATUS_LDAP(32)},
         {huge_code, LDAP_PROTOCOL_ERROR},
-        {[](auto) {
-             return udp_peer::replies{DATA_BLOB{1, 2, 3}};
-         },
-         LDAP_PROTOCOL_ERROR},
+        {[](auto) { return udp_peer::replies{DATA_BLOB{1, 2, 3}}; }, LDAP_PROTOCOL_ERROR},
     };
     for (const auto &[answer, status] : cases) {
         udp_peer server("127.0.0.1", 0, answer);

@@ -46,8 +46,7 @@ enum : uint32_t { // what a server is
     NBT_SERVER_DNS_FOREST = 0x01000000,
 };
 
-#define NAMED(value)                                                                               \
-    { value, #value }
+#define NAMED(value) {value, #value}
 inline constexpr ndr_value_name netlogon_command_names[] = {
     NAMED(LOGON_PRIMARY_QUERY),
     NAMED(NETLOGON_ANNOUNCE_UAS),

@@ -48,8 +48,7 @@ struct eventlog_Record_kvs {
     static void ndr(auto &v, auto &r) {
         constexpr wire::string text{NDR_STR_NULLTERM};
         v("size", r.size);
-        v.computed(
-            "reserved", r.reserved, [] { return "eLfL"; }, wire::field{4, CHARSET_DOS});
+        v.computed("reserved", r.reserved, [] { return "eLfL"; }, wire::field{4, CHARSET_DOS});
         v("record_number", r.record_number);
         v("time_generated", r.time_generated, wire::time_t);
         v("time_written", r.time_written, wire::time_t);

@@ -82,8 +82,7 @@ struct named_pipe_auth_req {
             v.computed("length", r.length,
                        [&] { return uint32_t(ndr_size_named_pipe_auth_req(r, v.flags()) - 4); });
         });
-        v.computed(
-            "magic", r.magic, [] { return "NPAM"; }, wire::field{4, CHARSET_DOS});
+        v.computed("magic", r.magic, [] { return "NPAM"; }, wire::field{4, CHARSET_DOS});
         v("level", r.level);
         v("info", r.info, wire::choice{r.level});
     }
@@ -141,8 +140,7 @@ struct named_pipe_auth_rep {
             v.computed("length", r.length,
                        [&] { return uint32_t(ndr_size_named_pipe_auth_rep(r, v.flags()) - 4); });
         });
-        v.computed(
-            "magic", r.magic, [] { return "NPAM"; }, wire::field{4, CHARSET_DOS});
+        v.computed("magic", r.magic, [] { return "NPAM"; }, wire::field{4, CHARSET_DOS});
         v("level", r.level);
         v("info", r.info, wire::choice{r.level});
         v("status", r.status);

@@ -46,12 +46,26 @@ enum : uint32_t {
 // Selectors: the in-line part of a record and its deferred part, the targets of pointers.
 enum : int { NDR_DO_SCALARS = 1, NDR_DO_BUFFERS = 2 };
 
-enum [[nodiscard]] ndr_error_code : int{
-    NDR_ERR_SUCCESS,         NDR_ERR_ARRAY_SIZE,   NDR_ERR_BAD_SWITCH, NDR_ERR_OFFSET,
-    NDR_ERR_RELATIVE,        NDR_ERR_CHARCNV,      NDR_ERR_LENGTH,     NDR_ERR_SUBCONTEXT,
-    NDR_ERR_COMPRESSION,     NDR_ERR_STRING,       NDR_ERR_VALIDATE,   NDR_ERR_BUFSIZE,
-    NDR_ERR_ALLOC,           NDR_ERR_RANGE,        NDR_ERR_TOKEN,      NDR_ERR_IPV4ADDRESS,
-    NDR_ERR_INVALID_POINTER, NDR_ERR_UNREAD_BYTES, NDR_ERR_NDR64,
+enum [[nodiscard]] ndr_error_code : int {
+    NDR_ERR_SUCCESS,
+    NDR_ERR_ARRAY_SIZE,
+    NDR_ERR_BAD_SWITCH,
+    NDR_ERR_OFFSET,
+    NDR_ERR_RELATIVE,
+    NDR_ERR_CHARCNV,
+    NDR_ERR_LENGTH,
+    NDR_ERR_SUBCONTEXT,
+    NDR_ERR_COMPRESSION,
+    NDR_ERR_STRING,
+    NDR_ERR_VALIDATE,
+    NDR_ERR_BUFSIZE,
+    NDR_ERR_ALLOC,
+    NDR_ERR_RANGE,
+    NDR_ERR_TOKEN,
+    NDR_ERR_IPV4ADDRESS,
+    NDR_ERR_INVALID_POINTER,
+    NDR_ERR_UNREAD_BYTES,
+    NDR_ERR_NDR64,
 };
 
 // Leaves the function with the code when it is an error.

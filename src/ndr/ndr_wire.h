@@ -31,13 +31,9 @@ template <class F> ndr_error_code ndr_guarded(F body) {
 }
 
 template <class T>
-concept ndr_union = requires {
-    T::ndr_level;
-};
+concept ndr_union = requires { T::ndr_level; };
 template <class T>
-concept ndr_record = !ndr_union<T> && requires {
-    T::ndr_name;
-};
+concept ndr_record = !ndr_union<T> && requires { T::ndr_name; };
 
 template <class T> struct ndr_opt : std::false_type {};
 template <class T> struct ndr_opt<std::optional<T>> : std::true_type {};
@@ -73,10 +69,14 @@ template <class T> struct ndr_default {
 // Three functions written by hand become the form of a type, or wire::NAME, the form of an in-line
 // value.
 #define NDR_TYPE(type)                                                                             \
-    template <> struct ndr_default<type> { NDR_CODEC(type, NDR_DO_SCALARS | NDR_DO_BUFFERS) };
+    template <> struct ndr_default<type> {                                                         \
+        NDR_CODEC(type, NDR_DO_SCALARS | NDR_DO_BUFFERS)                                           \
+    };
 #define NDR_FORM(codec)                                                                            \
     namespace wire {                                                                               \
-    inline constexpr struct codec##_form { NDR_CODEC(codec, NDR_DO_SCALARS) } codec;               \
+    inline constexpr struct codec##_form {                                                         \
+        NDR_CODEC(codec, NDR_DO_SCALARS)                                                           \
+    } codec;                                                                                       \
     }
 
 NDR_FORM(udlong)
@@ -113,8 +113,8 @@ template <ndr_record T> struct ndr_default<T> {
 };
 
 template <class T>
-concept ndr_number = sizeof(T) <= 4 && !std::is_same_v<T, bool> &&
-                     (std::is_integral_v<T> || std::is_enum_v<T>);
+concept ndr_number =
+    sizeof(T) <= 4 && !std::is_same_v<T, bool> && (std::is_integral_v<T> || std::is_enum_v<T>);
 
 template <ndr_number T> struct ndr_default<T> {
     static void push(ndr_push &n, int pass, T x) {
@@ -517,5 +517,5 @@ struct sized_secret { // the same behind its size
 
 template <> struct ndr_default<std::string> : wire::text {};
 template <class T> // in an array, say
-requires ndr_opt<T>::value struct ndr_default<T> : wire::unique<> {
-};
+    requires ndr_opt<T>::value
+struct ndr_default<T> : wire::unique<> {};

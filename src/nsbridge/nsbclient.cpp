@@ -22,9 +22,7 @@ const char *nsbcErrorString(nsbcErr error) {
     return size_t(error) < std::size(texts) ? texts[error] : "unknown nsbcErr value";
 }
 
-struct nsbcLibraryDetails nsbcLibraryDetails() {
-    return {0, 5, "Vexil libnsbclient"};
-}
+struct nsbcLibraryDetails nsbcLibraryDetails() { return {0, 5, "Vexil libnsbclient"}; }
 
 void nsbcAddNamedBlob(std::vector<nsbcNamedBlob> &blobs, const std::string &name, uint32_t flags,
                       std::span<const uint8_t> data) {

@@ -38,7 +38,8 @@ class nsbr_record {
     }
 
     template <class T>
-    requires(std::is_arithmetic_v<T> || std::is_enum_v<T>) void put(size_t offset, T value) {
+        requires(std::is_arithmetic_v<T> || std::is_enum_v<T>)
+    void put(size_t offset, T value) {
         memcpy(record.data() + offset, &value, sizeof value);
     }
     void put(size_t offset, std::span<const uint8_t> value) {

@@ -108,11 +108,7 @@ TEST_F(AsyncSmb, ALostConnectionEndsAllRequestsAndAnyOfThemMayFreeIt) {
         NTSTATUS status;
     } cases[] = {
         {"closed", [&] { server.reset(); }, map_nt_error_from_unix(EPIPE)},
-        {"no SMB",
-         [&] {
-             say(DATA_BLOB{0, 0, 0, 2, 1, 2});
-         },
-         NT_STATUS_INVALID_NETWORK_RESPONSE},
+        {"no SMB", [&] { say(DATA_BLOB{0, 0, 0, 2, 1, 2}); }, NT_STATUS_INVALID_NETWORK_RESPONSE},
         {"bad signature",
          [&] {
              cli->signing.mandatory = true;

@@ -188,10 +188,9 @@ int cli_RNetServiceEnum(cli_state *cli, const rap_comments &service) {
 
 int cli_NetConnectionEnum(cli_state *cli, const std::string &share_or_workstation,
                           const rap_connections &connection) {
-    return list(rap_call(cli, 9, "zWrLeh", "WWWWDzz", {share_or_workstation, 1, 0xFFE0}),
-                [&](const rap_record &r) {
-                    connection({r[0], r[1], r[2], r[3], r[4], r[5], r[6]});
-                });
+    return list(
+        rap_call(cli, 9, "zWrLeh", "WWWWDzz", {share_or_workstation, 1, 0xFFE0}),
+        [&](const rap_record &r) { connection({r[0], r[1], r[2], r[3], r[4], r[5], r[6]}); });
 }
 
 static rap_reader sessions_to(const rap_sessions &session) {

@@ -392,7 +392,9 @@ TEST_F(xkv_test, a_transaction_ends_with_its_connection) {
 }
 
 TEST_F(xkv_test, read_only) {
-    { connection(path).apply("dn: a=b\nx: y\n"); }
+    {
+        connection(path).apply("dn: a=b\nx: y\n");
+    }
     connection dir(path, XDIR_CONNECT_READ_ONLY);
     EXPECT_EQ(dir.search("(x=y)"), "a=b");
     EXPECT_NE(dir.apply("dn: a=c\nx: y\n"), 0);
