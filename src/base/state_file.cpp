@@ -71,12 +71,12 @@ static unique_fd lock_removals(const std::string &path) {
     return fd;
 }
 
-bool put_in_place(const std::string &path, const std::function<bool(const char *)> &make,
+bool put_in_place(int above, const std::string &path, const std::function<bool(const char *)> &make,
                   const std::function<bool(const char *)> &is_sound) {
     const std::string made = path + "." + generate_random_str_list(8, "0123456789abcdef");
     const char *const name = made.c_str();
     const auto exchange = [&] {
-        return renameat2(AT_FDCWD, name, AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+        return renameat2(above, name, above, path.c_str(), RENAME_EXCHANGE) == 0;
     };
     if (!make(name))
         return false;
@@ -86,11 +86,11 @@ bool put_in_place(const std::string &path, const std::function<bool(const char *
             exchange();
             error = ENOENT;
         }
-    } else if (errno == ENOENT || rename(name, path.c_str()) != 0) {
+    } else if (errno == ENOENT || renameat(above, name, above, path.c_str()) != 0) {
         error = errno; // only an exchange moves directories, and not every file system has it
     }
-    if (unlink(name) != 0) // a full directory stays under this name
-        rmdir(name);
+    if (unlinkat(above, name, 0) != 0) // a full directory stays under this name
+        unlinkat(above, name, AT_REMOVEDIR);
     errno = error;
     return error == 0;
 }
@@ -106,7 +106,7 @@ static int replace_file(const std::string &path, mode_t mode) {
         const unique_fd old(open(name, O_RDONLY | O_NONBLOCK | always));
         return old && !fault_of(old.get(), O_CREAT, state_file::transient);
     };
-    return put_in_place(path, make, is_sound) ? fd.release() : -1;
+    return put_in_place(AT_FDCWD, path, make, is_sound) ? fd.release() : -1;
 }
 
 // ENOENT: there is none, or none any more.

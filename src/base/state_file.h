@@ -21,6 +21,7 @@ int open_state_file(const std::string &path, int flags, mode_t mode, state_file 
 // Puts what `make` makes under the name it is given into the place of what stands at `path`, in a
 // single step: whoever watches the directory could otherwise be faster with the next link every
 // time. What was there goes, unless `is_sound` says that another process was faster: then it stays.
-// False and errno on failure; ENOENT: there is something sound, or nothing any more, so look again.
-bool put_in_place(const std::string &path, const std::function<bool(const char *)> &make,
+// All names are relative to the directory `above`, which may be AT_FDCWD. False and errno on
+// failure; ENOENT: there is something sound, or nothing any more, so look again.
+bool put_in_place(int above, const std::string &path, const std::function<bool(const char *)> &make,
                   const std::function<bool(const char *)> &is_sound);

@@ -105,6 +105,41 @@ TEST(Paths, NoStrangerIsFasterThanRoot) {
     }
 }
 
+TEST(Paths, AStrangersLinkAboveLeadsToNothingOfRoots) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root takes directories over";
+    const std::string shared = test_directory(), above = shared + "/vexil", his = shared + "/his";
+    const std::string roots = test_directory(), dir = roots + "/lock";
+    chmod(shared.c_str(), 01777);
+    ASSERT_EQ(mkdir(his.c_str(), 0755), 0);
+    ASSERT_EQ(chmod(his.c_str(), 01777), 0);
+    ASSERT_EQ(lchown(his.c_str(), 65534, 65534), 0);
+    ASSERT_EQ(mkdir(dir.c_str(), 0700), 0);
+    struct stat before{}, after{};
+    ASSERT_EQ(stat(dir.c_str(), &before), 0);
+    lp_do_parameter(-1, "lock directory", above + "/lock");
+    std::vector<std::jthread> strangers;
+    for (int i = 0; i < 6; i++)
+        strangers.emplace_back([&, i](const std::stop_token &end) {
+            syscall(SYS_setresuid, -1, 65534, -1); // of this thread alone
+            const std::string link = shared + "/" + std::to_string(i), own = his + "/lock";
+            while (!end.stop_requested()) {
+                for (const std::string &target : {his, roots})
+                    if (symlink(target.c_str(), link.c_str()) == 0)
+                        rename(link.c_str(), above.c_str());
+                (void)!(i % 2 ? mkdir(own.c_str(), 0755) : symlink("/", own.c_str()));
+            }
+        });
+    for (int i = 0; i < 1000; i++) {
+        lock_path("x.kvs");
+        ASSERT_EQ(lstat(dir.c_str(), &after), 0) << i;
+        ASSERT_EQ(after.st_ino, before.st_ino) << i;
+        ASSERT_EQ(after.st_mode, before.st_mode) << i;
+        if (unlink((his + "/lock").c_str()) != 0)
+            rmdir((his + "/lock").c_str());
+    }
+}
+
 TEST(Macros, Basic) {
     set_global_myname("server");
     free_local_machine_name();

@@ -22,32 +22,40 @@ static std::string join(std::string_view directory, std::string_view name) {
 // put links and older files into the place of ours, so root makes it his own. It may also be the
 // private one of an honest user, so it is not opened to others.
 static void take_over(const std::string &directory) {
-    const std::string parent = directory.substr(0, directory.rfind('/') + 1) + ".";
-    const auto make_directory = [](const char *name) { return mkdir(name, 0755) == 0; };
-    const auto is_roots = [](const char *name) {
-        struct stat found;
-        return lstat(name, &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == 0;
+    const size_t slash = directory.rfind('/') + 1;
+    const char *const own = directory.c_str() + slash;
+    // One of the names above may be his, too, and lead somewhere else at every step.
+    const unique_fd above(
+        open((directory.substr(0, slash) + ".").c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    struct stat found;
+    if (fstat(above.get(), &found) != 0 || !(found.st_mode & S_ISVTX))
+        return;
+    const auto make_directory = [&](const char *name) {
+        return mkdirat(above.get(), name, 0755) == 0;
     };
-    struct stat own, above;
+    const auto is_roots = [&](const char *name) {
+        return fstatat(above.get(), name, &found, AT_SYMLINK_NOFOLLOW) == 0 &&
+               S_ISDIR(found.st_mode) && found.st_uid == 0;
+    };
     for (int tries = 0; tries < 100; tries++) { // he may exchange it until it is root's
-        const bool there = lstat(directory.c_str(), &own) == 0;
-        if ((there && own.st_uid == 0) || stat(parent.c_str(), &above) != 0 ||
-            !(above.st_mode & S_ISVTX))
+        const bool there = fstatat(above.get(), own, &found, AT_SYMLINK_NOFOLLOW) == 0;
+        if (there && found.st_uid == 0)
             return;
-        if (!there || !S_ISDIR(own.st_mode)) {
+        if (!there || !S_ISDIR(found.st_mode)) {
             // The first way never touches the directory of another command, and every file system
             // has it. It is enough where nobody watches.
             if (tries % 2 == 0) {
-                unlink(directory.c_str());
-                make_directory(directory.c_str());
+                unlinkat(above.get(), own, 0);
+                make_directory(own);
             } else {
-                put_in_place(directory, make_directory, is_roots);
+                put_in_place(above.get(), own, make_directory, is_roots);
             }
             continue;
         }
         const unique_fd fd(
-            open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (fd && (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), own.st_mode & 0755) != 0))
+            openat(above.get(), own, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (fstat(fd.get(), &found) == 0 && found.st_uid != 0 &&
+            (fchown(fd.get(), 0, 0) != 0 || fchmod(fd.get(), found.st_mode & 0755) != 0))
             return;
     }
 }
