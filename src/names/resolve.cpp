@@ -85,7 +85,6 @@ static NTSTATUS resolve_lmhosts(const std::string &name, int name_type,
     return list.empty() ? NT_STATUS_UNSUCCESSFUL : NT_STATUS_OK;
 }
 
-// STATUS_MORE_ENTRIES: there was no time to ask for the last names.
 static NTSTATUS resolve_ads(const std::string &name, int name_type,
                             const std::optional<std::string> &site, std::vector<ip_service> &list) {
     std::vector<dns_rr_srv> servers;
@@ -100,14 +99,16 @@ static NTSTATUS resolve_ads(const std::string &name, int name_type,
         DEBUG(5, "resolve_ads: Attempting to resolve KDCs for %s using DNS\n", name.c_str());
         status = ads_dns_query_kdcs(name, site, servers);
     }
-    // The best come first. There may be thousands, and a silent name takes two tries.
+    // The best come first. There may be thousands, and a silent name takes two tries: the more
+    // there are, the shorter.
     const auto end = steady_clock::now() + std::chrono::seconds(30);
-    const int retrans = std::exchange(_res.retrans, std::min(_res.retrans, 2));
+    const int names =
+        int(std::ranges::count_if(servers, [](auto &one) { return one.ss_s.empty(); }));
+    const int seconds = std::clamp(15 / (names + 1), 2, 5);
+    const int retrans = std::exchange(_res.retrans, std::min(_res.retrans, seconds));
     for (dns_rr_srv &server : servers) {
-        if (server.ss_s.empty() && steady_clock::now() >= end)
-            status = STATUS_MORE_ENTRIES;
-        else if (sockaddr_storage address;
-                 server.ss_s.empty() && interpret_string_addr(address, server.hostname, 0))
+        if (sockaddr_storage address; server.ss_s.empty() && steady_clock::now() < end &&
+                                      interpret_string_addr(address, server.hostname, 0))
             server.ss_s = {address};
         for (const sockaddr_storage &address : server.ss_s)
             if (!is_zero_addr(address))
@@ -246,8 +247,8 @@ static bool interpret_literal(const std::string &name, std::vector<ip_service> &
 }
 
 // Runs the methods until one succeeds. The name type becomes the one that it asked for.
-static NTSTATUS try_methods(std::string_view order, const std::string &name, int &name_type,
-                            const std::optional<std::string> &site, std::vector<ip_service> &list) {
+static bool try_methods(std::string_view order, const std::string &name, int &name_type,
+                        const std::optional<std::string> &site, std::vector<ip_service> &list) {
     if (order.empty())
         order = "host";
     for (std::string token; next_token_hmem(order, token, " \t,;\n\r");) {
@@ -259,14 +260,13 @@ static NTSTATUS try_methods(std::string_view order, const std::string &name, int
         }
         const int asked = method->name_type.value_or(name_type);
         list.clear();
-        const NTSTATUS status = method->resolve(name, asked, site, list);
-        if (NT_STATUS_IS_OK(status) || status == STATUS_MORE_ENTRIES) {
+        if (NT_STATUS_IS_OK(method->resolve(name, asked, site, list))) {
             name_type = asked;
-            return status;
+            return true;
         }
     }
     list.clear();
-    return NT_STATUS_UNSUCCESSFUL;
+    return false;
 }
 
 NTSTATUS internal_resolve_name(const std::string &name, int name_type,
@@ -287,13 +287,11 @@ NTSTATUS internal_resolve_name(const std::string &name, int name_type,
         DEBUG(8, "internal_resolve_name: all lookups disabled\n");
         return NT_STATUS_INVALID_PARAMETER;
     }
-    const NTSTATUS status = try_methods(resolve_order, name, name_type, site, list);
-    if (status == NT_STATUS_UNSUCCESSFUL)
-        return status;
+    if (!try_methods(resolve_order, name, name_type, site, list))
+        return NT_STATUS_UNSUCCESSFUL;
 
     remove_duplicate_addrs2(list);
-    if (NT_STATUS_IS_OK(status))
-        namecache_store(name, name_type, list);
+    namecache_store(name, name_type, list);
     DEBUG(10, "internal_resolve_name: returning %d addresses: ", int(list.size()));
     for (const ip_service &entry : list)
         DEBUG_MORE(10, "%s:%d ", print_sockaddr(entry.ss).c_str(), entry.port);
