@@ -5,6 +5,7 @@
 #include "smb/exchange.h"
 
 #include <cerrno>
+#include <cmath>
 
 constexpr uint8_t LOCKING_ANDX_OPLOCK_RELEASE = 2;
 constexpr uint16_t OPLOCK_BREAK_MID = 0xFFFF;
@@ -115,6 +116,9 @@ cli_exchange::~cli_exchange() {
 
 void cli_exchange::start_time() {
     if (timeout_ == 0 || timeval_compare(evhub_req_endtime(req), end_) != 0)
+        return;
+    // Every write comes here for each request that waits, and a new timer has its price.
+    if (std::abs(timeval_elapsed(end_) * 1000 + timeout_) < timeout_ / 100.0)
         return;
     evhub_req_set_timeout(req, ev, uint32_t(timeout_));
     end_ = evhub_req_endtime(req);
