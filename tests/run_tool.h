@@ -12,8 +12,13 @@
 
 inline std::string content(const std::string &path) { return file_load(path).value_or(""); }
 
-// Where the built programs stand.
-inline const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+// A link to where the built programs stand, so that no blank of that path gets into a command.
+inline const std::string programs = [] {
+    const std::string link = test_directory() + "/programs";
+    std::filesystem::create_symlink(std::filesystem::read_symlink("/proc/self/exe").parent_path(),
+                                    link);
+    return link;
+}();
 
 // What a shell command prints.
 inline std::string output_of(const std::string &command) {
