@@ -130,7 +130,7 @@ TEST(Paths, AStrangersLinkAboveLeadsToNothingOfRoots) {
                 (void)!(i % 2 ? mkdir(own.c_str(), 0755) : symlink("/", own.c_str()));
             }
         });
-    for (int i = 0; i < 1000; i++) {
+    for (int i = 0; i < 3000; i++) {
         lock_path("x.kvs");
         ASSERT_EQ(lstat(dir.c_str(), &after), 0) << i;
         ASSERT_EQ(after.st_ino, before.st_ino) << i;
