@@ -102,7 +102,7 @@ static void cli_smb_received(cli_state *cli) {
 cli_exchange::cli_exchange(cli_state *connection, evhub_req *request, evhub_context *context,
                            uint16_t multiplex_id)
     : cli(connection), req(request), ev(context), mid(multiplex_id), timeout_(cli->timeout) {
-    start_time();
+    start_time(timeval_current());
     cli->exchanges.push_back(this);
     watch(cli);
 }
@@ -114,11 +114,11 @@ cli_exchange::~cli_exchange() {
         cli->closing.reset();
 }
 
-void cli_exchange::start_time() {
+void cli_exchange::start_time(timeval now) {
     if (timeout_ == 0 || timeval_compare(evhub_req_endtime(req), end_) != 0)
         return;
     // Every write comes here for each request that waits, and a new timer has its price.
-    if (std::abs(timeval_elapsed(end_) * 1000 + timeout_) < timeout_ / 100.0)
+    if (std::abs(timeval_elapsed2(end_, now) * 1000 + timeout_) < timeout_ / 100.0)
         return;
     evhub_req_set_timeout(req, ev, uint32_t(timeout_));
     end_ = evhub_req_endtime(req);
@@ -182,9 +182,10 @@ static evhub_task cli_packet_op(evhub_req *, evhub_context *, smb_packet &packet
         const ssize_t written = write_vector(fd, left, MSG_DONTWAIT);
         if (written > 0) {
             iov_advance(left, size_t(written));
+            const timeval now = timeval_current();
             for (cli_exchange *one : cli->exchanges) // those that wait behind it, too
                 if (one->sending)
-                    one->start_time();
+                    one->start_time(now);
         } else if (written == -1 && (errno == EAGAIN || errno == EINTR)) {
             co_await evhub_ready(fd, EVHUB_FD_WRITE);
         } else {

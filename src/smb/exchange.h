@@ -27,7 +27,7 @@ class cli_exchange : public evhub_awaitable {
     void await_resume();
 
     void deliver(DATA_BLOB received); // may end the operation, and all that hangs on that
-    void start_time();                // anew, unless the request's owner has set another end
+    void start_time(timeval now);     // anew, unless the request's owner has set another end
 
     cli_state *const cli;
     evhub_req *const req;
