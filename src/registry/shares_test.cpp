@@ -27,6 +27,7 @@ TEST(ShareSecurity, AccessListsOfUserShares) {
         {"S-1-1-0", 0, 0},
         {"S-1-1-0:FR", 0, 0},
         {"S-1-1-0:F,", 0, 0},
+        {"S-1-1-0,S-1-5-32-544:F", 0, 0},
         {"everybody:F", 0, 0},
     };
     for (const auto &[text, mask, type] : cases) {
@@ -129,6 +130,12 @@ TEST_F(Shares, OfUsers) {
         EXPECT_EQ(lp_comment(good), "Some text");
         EXPECT_TRUE(lp_guest_ok(good));
         EXPECT_FALSE(lp_readonly(good));
+
+        file("closed", allowed + "/pub", "2", "guest_ok= y\n");
+        const int closed = process_usershare_file(shares, "closed", -1);
+        ASSERT_GE(closed, 0);
+        EXPECT_FALSE(lp_guest_ok(closed));
+        std::filesystem::remove(shares + "/closed");
 
         // What the administrator forbids ends also for shares that are known already.
         lp_do_parameter(-1, "usershare allow guests", "no");

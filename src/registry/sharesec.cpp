@@ -8,6 +8,7 @@
 #include "security/secdesc.h"
 #include "security/util_sid.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -177,14 +178,14 @@ static std::optional<security_ace> parse_usershare_ace(std::string_view &text) {
 std::optional<security_descriptor> parse_usershare_acl(std::string_view text) {
     if (text.empty())
         return get_share_security_default(RIGHT_GENERIC_READ);
+    // By number: a SID without a type would pass for one entry together with the next.
     std::vector<security_ace> aces;
-    for (bool more = true; more;) {
+    for (auto left = std::count(text.begin(), text.end(), ',') + 1; left > 0; left--) {
         const auto ace = parse_usershare_ace(text);
         if (!ace)
             return std::nullopt;
         aces.push_back(*ace);
-        more = !text.empty();
-        text.remove_prefix(more); // the comma
+        text.remove_prefix(!text.empty()); // the comma
     }
     return make_share_secdesc(aces);
 }

@@ -130,14 +130,14 @@ std::optional<usershare> parse_usershare_file(const std::string &file,
         return fail("too few lines");
 
     usershare share;
-    std::string acl, guest_ok;
+    std::string acl;
     if (!take_field(lines[1], "path=", share.path) ||
         !take_field(lines[2], "comment=", share.comment) ||
         !take_field(lines[3], "usershare_acl=", acl) ||
-        (version_2 && !take_field(lines[4], "guest_ok=", guest_ok)))
+        (version_2 && !lines[4].starts_with("guest_ok=")))
         return fail("not the expected lines");
     trim_char(share.comment, '"', '"');
-    share.guest_ok = guest_ok.starts_with('y');
+    share.guest_ok = version_2 && lines[4].starts_with("guest_ok=y");
     auto sd = parse_usershare_acl(acl);
     if (!sd)
         return fail("bad access list " + acl);
