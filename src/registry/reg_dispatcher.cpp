@@ -6,6 +6,7 @@
 #include "registry/reg_path.h"
 #include "security/secdesc.h"
 #include "security/util_sid.h"
+#include "text/charcnv.h"
 
 #include <optional>
 
@@ -22,10 +23,15 @@ WERROR reghook_cache_init() {
     return WERR_OK;
 }
 
+// In upper case, as the database has it: a byte that the charset lacks is the same as "_" there.
+static std::string hook_path(const std::string &keyname) {
+    return strupper_hmem(keyname_to_path(keyname));
+}
+
 WERROR reghook_cache_add(const std::string &keyname, registry_ops *ops) {
     if (!ops || !cache_tree)
         return WERR_INVALID_PARAM;
-    const std::string path = keyname_to_path(keyname);
+    const std::string path = hook_path(keyname);
     REG_LOG(10, "reghook_cache_add: Adding ops %p for key [%s]\n", ops, path.c_str());
     return pathtree_add(*cache_tree, path, ops);
 }
@@ -33,7 +39,7 @@ WERROR reghook_cache_add(const std::string &keyname, registry_ops *ops) {
 registry_ops *reghook_cache_find(const std::string &keyname) {
     if (!cache_tree)
         return nullptr;
-    const std::string path = keyname_to_path(keyname);
+    const std::string path = hook_path(keyname);
     REG_LOG(10, "reghook_cache_find: Searching for keyname [%s]\n", path.c_str());
     void *ops = pathtree_find(*cache_tree, path);
     REG_LOG(10, "reghook_cache_find: found ops %p for key [%s]\n", ops, path.c_str());

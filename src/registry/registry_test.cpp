@@ -246,6 +246,14 @@ TEST_F(RegistryTest, TheConfigurationKeyIsForDiskOperators) {
               WERR_ACCESS_DENIED);
 }
 
+TEST_F(RegistryTest, AByteThatTheCharsetLacksLeadsPastNoHook) {
+    static registry_ops guarded;
+    ASSERT_EQ(reghook_cache_add("HKLM\\SOFTWARE\\a_b", &guarded), WERR_OK);
+    EXPECT_EQ(reghook_cache_find("HKLM\\SOFTWARE\\a\xFC"
+                                 "b"),
+              &guarded);
+}
+
 TEST_F(RegistryTest, OperationsNeedTheirRights) {
     registry_key *hive = open("HKU"), *key = nullptr;
     ASSERT_EQ(reg_createkey(frame, *hive, "k\\leaf", REG_KEY_ALL, key), WERR_OK);
