@@ -21,7 +21,7 @@ struct setting {
         return the.current ? *the.current : the.built_in;                                          \
     }                                                                                              \
     const std::string &set_dyn_##name(std::string_view value) {                                    \
-        return dyn_##name().current.emplace(value);                                                \
+        return dyn_##name().current.emplace(std::string(value)); /* it may lie in the old one */   \
     }                                                                                              \
     bool is_default_dyn_##name() { return !dyn_##name().current; }
 DYN_SETTINGS(DYN_DEFINE)

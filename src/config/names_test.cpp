@@ -25,6 +25,9 @@ TEST(Dynconfig, KeepsItsOwnCopy) {
     path = "/tmp/y";
     EXPECT_EQ(get_dyn_LMHOSTSFILE(), "/tmp/x");
     EXPECT_FALSE(is_default_dyn_LMHOSTSFILE());
+    set_dyn_LMHOSTSFILE("/tmp/long enough for the heap");
+    set_dyn_LMHOSTSFILE(get_dyn_LMHOSTSFILE());
+    EXPECT_EQ(get_dyn_LMHOSTSFILE(), "/tmp/long enough for the heap");
     set_dyn_LMHOSTSFILE(built_in);
 }
 
