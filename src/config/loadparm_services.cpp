@@ -180,7 +180,7 @@ void lp_add_one_printer(std::string_view name, std::string_view comment) {
 bool lp_add_ipc(std::string_view name, bool guest_ok) {
     service_record &service = lp().services[lp_add_service(name, -1)];
     local_values &values = service.values;
-    values.get<std::string>("comment") = ("IPC Service (" + lp_serverstring() + ")").substr(0, 255);
+    values.get<std::string>("comment") = "IPC Service (" + lp_serverstring() + ")";
     values.get<std::string>("path") = tmpdir();
     values.get<std::string>("username") = "";
     values.get<std::string>("fstype") = "IPC";
