@@ -23,9 +23,8 @@ const parm_value &global_value(const parm_struct &row) {
 
 bool is_saved_default(const parm_struct &row) {
     const auto &saved = lp().defaults_saved;
-    return saved &&
-           equal_parameter(global_value(row), row.p_class == P_GLOBAL ? saved->globals.at(row)
-                                                                      : saved->locals.at(row));
+    return saved && global_value(row) ==
+                        (row.p_class == P_GLOBAL ? saved->globals.at(row) : saved->locals.at(row));
 }
 
 void print_parameter(const parm_struct &row, const parm_value &value, std::ostream &out) {
@@ -88,12 +87,23 @@ bool brings_others_in(const parm_struct &row) {
     return strequal(row.label, "copy") || strequal(row.label, "include");
 }
 
+// The parameter that sets this one when it is read, and with which it has to be printed: "printing"
+// for its commands, else the row itself.
+const parm_struct &set_by(const parm_struct &row) {
+    static const parm_struct &printing = *lp_get_parameter("printing");
+    for (const char *command : {"print command", "lpq command", "lprm command", "lppause command",
+                                "lpresume command", "queuepause command", "queueresume command"})
+        if (strequal(row.label, command))
+            return printing;
+    return row;
+}
+
 // The global parameters, or the service defaults.
 void dump_globals(parm_class wanted, std::ostream &out) {
     for (size_t i = 0; i < parm_table.size(); i++)
         if (const parm_struct &row = parm_table[i];
             row.p_class == wanted && is_listed(i) && !(row.flags & FLAG_NOT_DUMPED) &&
-            !brings_others_in(row) && !is_saved_default(row))
+            !brings_others_in(row) && (!is_saved_default(row) || !is_saved_default(set_by(row))))
             print_line(row, global_value(row), out);
 }
 
@@ -116,8 +126,7 @@ const parm_struct *lp_next_parameter(int service, int &index, bool all) {
 
 bool lp_is_default(int service, const parm_struct &row) {
     return row.p_class == P_LOCAL &&
-           equal_parameter(lp().service_or_defaults(service).values.at(row),
-                           lp().defaults.values.at(row));
+           lp().service_or_defaults(service).values.at(row) == lp().defaults.values.at(row);
 }
 
 void lp_dump_one(std::ostream &out, bool, int service) {
@@ -126,9 +135,9 @@ void lp_dump_one(std::ostream &out, bool, int service) {
     const service_record &record = lp().services[service];
     out << '[' << record.name << "]\n";
     for (size_t i = 0; i < parm_table.size(); i++)
-        if (const parm_struct &row = parm_table[i]; row.p_class == P_LOCAL && is_listed(i) &&
-                                                    !brings_others_in(row) &&
-                                                    !lp_is_default(service, row))
+        if (const parm_struct &row = parm_table[i];
+            row.p_class == P_LOCAL && is_listed(i) && !brings_others_in(row) &&
+            (!lp_is_default(service, row) || !lp_is_default(service, set_by(row))))
             print_line(row, record.values.at(row), out);
     print_options(record.options, out);
 }

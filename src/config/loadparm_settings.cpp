@@ -9,11 +9,6 @@
 #include <algorithm>
 #include <sys/resource.h>
 
-bool equal_parameter(const parm_value &a, const parm_value &b) {
-    const auto *text = std::get_if<std::string>(&a), *other = std::get_if<std::string>(&b);
-    return text && other ? strequal(*text, *other) : a == b;
-}
-
 const parm_option *parm_options::lookup(std::string_view name) const {
     auto found = std::find_if(begin(), end(), [&](const parm_option &option) {
         return strwicmp(option.name, name) == 0;

@@ -10,9 +10,6 @@
 
 using parm_value = std::variant<bool, char, int, std::string, str_list>;
 
-// Equal as the listings see it: texts are compared without regard to case.
-bool equal_parameter(const parm_value &a, const parm_value &b);
-
 // The values of one class of parameters, by slot. get<bool>("read only") finds the slot at compile
 // time; at(row) is for code that walks the table.
 template <parm_class C, size_t N> class parm_values {

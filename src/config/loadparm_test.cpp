@@ -246,6 +246,25 @@ TEST_F(Loadparm, DumpOfACopiedServiceReadsBack) {
     EXPECT_EQ(lp_pathname(lp_servicenumber("b")), "/a");
 }
 
+TEST_F(Loadparm, DumpedServicesKeepTheirDirectoryAndPrintingCommands) {
+    const lp_load_options options{.save_defaults = true, .initialize_globals = true};
+    const auto values = [] {
+        std::string all;
+        for (const int service : {-1, lp_servicenumber("a"), lp_servicenumber("b")})
+            all += lp_pathname(service) + "\n" + lp_lpqcommand(service) + "\n" +
+                   lp_lppausecommand(service) + "\n";
+        return all;
+    };
+    ASSERT_TRUE(lp_load(file("lan.conf", "path = /srv/data\nprinting = cups\nlppause command =\n"
+                                         "[a]\npath = /srv/Data\n"
+                                         "[b]\nprinting = sysv\nlpq command = lpq -P'%p'\n"),
+                        options));
+    const std::string before = values(), changed = dumped();
+    lp_kill_all_services();
+    ASSERT_TRUE(lp_load(file("again.conf", changed), options));
+    EXPECT_EQ(values(), before);
+}
+
 TEST_F(Loadparm, WordsOfADumpedListStayTheSame) {
     const lp_load_options options{.save_defaults = true, .initialize_globals = true};
     const str_list users = {"a,b", "c;d", "", "e f", "g"};
