@@ -32,7 +32,7 @@ static bool split_type(std::string &name, int &type) {
 }
 
 bool getlmhostsent(XFILE &file, std::string &name, int &type, sockaddr_storage &address) {
-    while (const std::optional<std::string> line = fgets_slash(file, 1024)) {
+    while (const std::optional<std::string> line = fgets_slash(file)) {
         if (line->starts_with('#'))
             continue;
         std::string_view rest = *line;

@@ -21,6 +21,7 @@ TEST(Lmhosts, GivesTheEntriesThatCanBeUnderstood) {
                            "    joined#1cx\n"
                            "nowhere lost\n"
                            "::1 last";
+    std::ofstream(path, std::ios::app) << "\n#" << std::string(1023, '-') << "::1 remark\n::2 end";
     const struct {
         const char *name;
         int type;
@@ -29,7 +30,8 @@ TEST(Lmhosts, GivesTheEntriesThatCanBeUnderstood) {
                     {"Server", -1, "192.168.1.6"},
                     {"joined", 0x1c, "192.168.1.12"},
                     {"lost", -1, "0.0.0.0"},
-                    {"last", -1, "::1"}};
+                    {"last", -1, "::1"},
+                    {"end", -1, "::2"}};
     const no_log quiet;
     const auto file = startlmhosts(path);
     ASSERT_TRUE(file);
