@@ -144,7 +144,7 @@ NTSTATUS cldap_socket_init(HMEM_CTX *ctx, evhub_context *ev, const tsocket_addre
 static NTSTATUS poll_alone(cldap_socket *cldap, const auto &send, const auto &recv) {
     if (!cldap->allow_poll)
         return NT_STATUS_INVALID_PIPE_STATE;
-    if (!cldap->searches.empty())
+    if (std::ranges::any_of(cldap->searches, waits))
         return NT_STATUS_PIPE_BUSY;
     evhub_req *req = send();
     const NTSTATUS status = evhub_req_poll(req, cldap->ev) ? recv(req) : NT_STATUS_INTERNAL_ERROR;

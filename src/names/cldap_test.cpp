@@ -154,6 +154,18 @@ TEST(Cldap, NeedsADestinationOrAConnection) {
     hmem_free(pending);
 }
 
+TEST(Cldap, OnlyASearchThatWaitsMakesItsSocketBusy) {
+    udp_peer server("127.0.0.1", 0, answer_with({}));
+    loop loop;
+    cldap_socket *cldap = loop.connected(server.port());
+    cldap_search_io io;
+    io.in.filter = "(a=b";
+    evhub_req *unreadable = cldap_search_send(loop.frame, cldap, io);
+    io.in.filter = "(a=b)";
+    EXPECT_EQ(cldap_search(cldap, io), NT_STATUS_OK);
+    EXPECT_EQ(cldap_search_recv(unreadable, io), NT_STATUS_NO_MEMORY);
+}
+
 // Both sides on one loop.
 TEST(Cldap, AServerAnswersOnTheSameKindOfSocket) {
     loop loop;
