@@ -14,8 +14,11 @@
 #include <algorithm>
 #include <arpa/nameser.h>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <resolv.h>
+
+using std::chrono::steady_clock;
 
 // ---- asking
 
@@ -28,11 +31,17 @@ static NTSTATUS ask_resolver(const std::string &name, int type, DATA_BLOB &reply
     for (size_t size = 512;;) {
         reply.assign(size, 0);
         errno = 0; // a plain "no such name" leaves it alone
+        const auto start = steady_clock::now();
         const int length = res_query(name.c_str(), ns_c_in, type, reply.data(), int(size));
         if (length < 0) {
             DEBUG(3, "ads_dns_lookup_srv: Failed to resolve %s (%s)\n", name.c_str(),
                   strerror(errno));
-            return errno == ETIMEDOUT      ? NT_STATUS_IO_TIMEOUT
+            // The C library makes a time-out of a refusal, too, which says nothing about other
+            // domains. One that took longer is right: another server was silent.
+            const bool answered =
+                reply[2] & 0x80 && steady_clock::now() - start < std::chrono::seconds(1);
+            return answered                ? NT_STATUS_UNSUCCESSFUL
+                   : errno == ETIMEDOUT    ? NT_STATUS_IO_TIMEOUT
                    : errno == ECONNREFUSED ? NT_STATUS_CONNECTION_REFUSED
                                            : NT_STATUS_UNSUCCESSFUL;
         }

@@ -144,7 +144,7 @@ TEST(Dns, NameServersHaveTheLastAddress) {
 }
 
 // A server that knows these names, each with its records; what it was asked can be read off. It
-// says nothing about "silent.lan".
+// says nothing about "silent.lan" and refuses to look for "refused.lan".
 struct dns_server {
     using zone = std::map<std::string, std::vector<record>>;
     explicit dns_server(zone records)
@@ -163,7 +163,7 @@ struct dns_server {
               DATA_BLOB reply = found == records_.end() ? reply_to(question, {})
                                                         : reply_to(question, found->second);
               if (found == records_.end())
-                  reply[3] |= ns_r_nxdomain;
+                  reply[3] |= name == "refused.lan" ? ns_r_refused : ns_r_nxdomain;
               return udp_peer::replies{reply};
           }) {
         use_dns_server(peer.port());
@@ -232,6 +232,15 @@ TEST(Dns, ASilentServerIsLeftAloneForAWhile) {
         EXPECT_GT(asked, 0);
         EXPECT_EQ(ads_dns_query_pdc("other.lan", list), NT_STATUS_IO_TIMEOUT);
         EXPECT_EQ(server.asked(), asked);
+    });
+}
+
+TEST(Dns, ARefusalForOneDomainLeavesTheOthersAlone) {
+    in_child([] {
+        dns_server server({{"example.lan", {{"x", ns_t_ns, name_wire("ns1.x")}}}});
+        std::vector<dns_rr_ns> list;
+        EXPECT_EQ(ads_dns_lookup_ns("refused.lan", list), NT_STATUS_UNSUCCESSFUL);
+        EXPECT_EQ(ads_dns_lookup_ns("example.lan", list), NT_STATUS_OK);
     });
 }
 
