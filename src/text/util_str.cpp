@@ -40,12 +40,13 @@ std::u16string comparable(std::string_view s) {
 }
 
 // Does a character begin at this place, or does the byte belong to a longer one? Bytes below 0x40
-// stand for themselves in every charset, so the walk starts behind the last of them.
+// stand for themselves in every charset, and no character goes on behind an ASCII byte: the walk
+// starts there.
 bool begins_character(std::string_view s, size_t place) {
     if (place == 0 || is_ascii(s[place - 1]) || uint8_t(s[place]) < 0x40)
         return true;
     size_t at = place;
-    while (at > 0 && uint8_t(s[at - 1]) >= 0x40)
+    while (at > 0 && !is_ascii(s[at - 1]))
         at--;
     for (size_t size; at < place; at += size)
         next_codepoint(s.substr(at), size);
