@@ -20,11 +20,9 @@
 
 // ---- the server used last
 
-static std::string saf_key(const std::string &domain) {
-    return hmem_asprintf_strupper_m("SAF/DOMAIN/%s", domain.c_str());
-}
+static std::string saf_key(const std::string &domain) { return upper_name("SAF/DOMAIN/" + domain); }
 static std::string saf_join_key(const std::string &domain) {
-    return hmem_asprintf_strupper_m("SAFJOIN/DOMAIN/%s", domain.c_str());
+    return upper_name("SAFJOIN/DOMAIN/" + domain);
 }
 
 static bool store(const char *caller, const std::string &key, const std::string &domain,

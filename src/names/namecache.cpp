@@ -26,7 +26,7 @@ static std::vector<std::string> matching_keys(const std::string &pattern) {
 // ---- names
 
 static std::string name_key(const std::string &name, int type) {
-    return hmem_asprintf_strupper_m("NBT/%s#%02X", name.c_str(), type);
+    return upper_name(format_string("NBT/%s#%02X", name.c_str(), type));
 }
 
 bool namecache_store(const std::string &name, int type, const std::vector<ip_service> &list) {
@@ -79,8 +79,8 @@ bool namecache_enable() {
 
 static std::string status_key(const std::string &query_name, int query_type, int wanted_type,
                               const sockaddr_storage &address) {
-    return hmem_asprintf_strupper_m("NBT/%s#%02X.%02X.%s", query_name.c_str(), query_type,
-                                    wanted_type, print_sockaddr(address).c_str());
+    return upper_name(format_string("NBT/%s#%02X.%02X.%s", query_name.c_str(), query_type,
+                                    wanted_type, print_sockaddr(address).c_str()));
 }
 
 bool namecache_status_store(const std::string &query_name, int query_type, int wanted_type,

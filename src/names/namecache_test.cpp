@@ -33,6 +33,8 @@ TEST(Namecache, RemembersAddressesWhateverTheCase) {
 
         EXPECT_FALSE(namecache_store("fred", 0xDCDC, ipstr_list_parse(text)));
         EXPECT_FALSE(namecache_fetch("fred", 0xDCDC, list));
+        EXPECT_TRUE(namecache_store("m\xf6ller", 0x20, ipstr_list_parse(text)));
+        EXPECT_FALSE(namecache_fetch("m\xfcller", 0x20, list));
         EXPECT_TRUE(namecache_delete("FRED", 0x20));
         EXPECT_FALSE(namecache_fetch("fred", 0x20, list));
     });

@@ -280,7 +280,7 @@ bool cli_NetWkstaUserLogoff(cli_state *cli, const std::string &user,
                             const std::string &workstation) {
     const rap_reply reply =
         rap_call(cli, 133, "zzWb38WrLh", "WDW",
-                 {"", "", 0, strupper_hmem(user), 0, strupper_hmem(workstation), 0xFFFF, 0xFFFF},
+                 {"", "", 0, upper_name(user), 0, strupper_hmem(workstation), 0xFFFF, 0xFFFF},
                  {.layout = "zzWB21BB16WrLh"});
     const int status = remember(cli, reply);
     if (reply.received && status != RAP_SUCCESS)

@@ -5,6 +5,7 @@
 #include "crypto/password_hash.h"
 #include "crypto/pw_buffer.h"
 #include "text/charcnv.h"
+#include "text/util_str.h"
 
 #include <cerrno>
 
@@ -124,7 +125,7 @@ bool cli_NetWkstaUserLogon(cli_state *cli, const std::string &user,
                            const std::string &workstation) {
     const rap_reply reply =
         rap_call(cli, 132, "OOWb54WrLh", "WB21BWDWWDDDDDDDzzzD",
-                 {1, strupper_hmem(user), strupper_hmem(workstation), 0xFFFF, 0xFFFF},
+                 {1, upper_name(user), strupper_hmem(workstation), 0xFFFF, 0xFFFF},
                  {.layout = "OOWB38B16WrLh"});
     if (!reply.received)
         return false;

@@ -180,6 +180,7 @@ TEST_F(RapCalls, ALogonTellsThePrivileges) {
         EXPECT_TRUE(cli_NetWkstaUserLogon(client.cli, "games", "box"));
         EXPECT_EQ(client.cli->user_privileges, 2);
         EXPECT_FALSE(cli_NetWkstaUserLogon(client.cli, std::string(39, 'u'), "box"));
+        EXPECT_FALSE(cli_NetWkstaUserLogon(client.cli, "m\xfcller", "box"));
     }
     EXPECT_EQ(server.finish(), "");
     const auto sent = std::ranges::find(server.seen, 0x25, &fake_request::command);

@@ -445,8 +445,8 @@ NTSTATUS cli_tcon_andx_create(cli_state *cli, const std::string &share,
     const NTSTATUS status = share_password(cli, password, is_response, request.bytes);
     request.words.u16(0xFF).u16(0).u16(TCONX_FLAG_EXTENDED_RESPONSE);
     request.words.u16(uint16_t(request.bytes.size()));
-    smb_bytes_push_str(request.bytes, cli_ucs2(cli), "\\\\" + cli->dest_host + "\\" + share,
-                       STRFLAG_TERMINATE | STRFLAG_UPPER);
+    smb_bytes_push_str(request.bytes, cli_ucs2(cli),
+                       "\\\\" + strupper_hmem(cli->dest_host) + "\\" + upper_name(share));
     smb_bytes_push_str(request.bytes, false, service_type, STRFLAG_TERMINATE | STRFLAG_UPPER);
     return status;
 }

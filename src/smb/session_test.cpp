@@ -152,6 +152,7 @@ TEST_F(Session, ThePathOfAShareIsWrittenInCapitals) {
         fake_client client(server);
         EXPECT_EQ(client.log_on("games", "OldPass1", "pub"), NT_STATUS_OK);
         EXPECT_EQ(client.cli->share, "pub");
+        EXPECT_EQ(cli_tcon_andx(client.cli, "d\xfcm", "?????", nullptr), NT_STATUS_NO_MEMORY);
     }
     EXPECT_EQ(server.finish(), "");
     const auto request = std::ranges::find(server.seen, SMBtconX, &fake_request::command);

@@ -150,6 +150,11 @@ bool strisnormal(std::string_view s, int case_default) {
     return case_default == CASE_UPPER ? !strhaslower(s) : !strhasupper(s);
 }
 
+std::string upper_name(std::string_view name) {
+    const std::string upper = strupper_hmem(name);
+    return strequal(upper, name) ? upper : std::string(name);
+}
+
 std::string hmem_asprintf_strupper_m(const char *format, ...) {
     va_list ap;
     va_start(ap, format);

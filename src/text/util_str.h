@@ -36,6 +36,9 @@ void strnorm(std::string &s, int case_default);
 bool strhaslower(std::string_view s);
 bool strhasupper(std::string_view s);
 bool strisnormal(std::string_view s, int case_default);
+// A name in capitals. Where "_" would take the place of a letter and might make another name of it,
+// it stays as it is.
+std::string upper_name(std::string_view name);
 std::string hmem_asprintf_strupper_m(const char *format, ...) __attribute__((format(printf, 1, 2)));
 std::string hmem_asprintf_strlower_m(const char *format, ...) __attribute__((format(printf, 1, 2)));
 int asprintf_strupper_m(std::string &out, const char *format, ...)
