@@ -157,7 +157,7 @@ change_credtable_line(std::string_view line, const cred_table &entry, std::strin
     const size_t width = !has_flags ? FLAGS_FIELD : !has_time ? FLAGS_END : LINE_END;
 
     // Without a field for them the flags are those that the rest of the line stands for.
-    bool holds_flags = has_flags && old.find(']') == FLAGS_END - 1;
+    bool holds_flags = has_flags && old.find(']', FLAGS_FIELD) == FLAGS_END - 1;
     if (!has_flags) {
         const secret changed =
             join_secrets({line.substr(0, *hashes), written.substr(0, width), old.substr(width)});

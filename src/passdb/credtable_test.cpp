@@ -84,6 +84,8 @@ TEST(CredtableLine, Changes) {
         {old_hashes + "[U          ]:LCT-00000000:\n", 0x11,
          hashes + "[DU         ]:LCT-5F0A1B2C:"},
         {old_hashes + "[U          ]:lct-00000000:", 0x11, hashes + "[DU         ]:LCT-5F0A1B2C:"},
+        {"*[locked by admin, see ticket 7]:" + LM + ":[U          ]:LCT-00000000:\n", 0x11,
+         hashes + "[DU         ]:LCT-5F0A1B2C:"},
         // No time that could be replaced: the flags are stored all the same.
         {old_hashes + "[U          ]:LCT-00000000\n", 0x11, hashes + "[DU         ]"},
         {old_hashes + "[U          ]", 0x11, hashes + "[DU         ]"},
