@@ -17,11 +17,13 @@
 
 static std::optional<dom_sid> global_sam_sid;
 
-// Stores the machine's SID under a name that it goes by. A damaged one is not replaced: all
+// Stores the machine's SID under a name that it goes by. A damaged one is not replaced where all
 // accounts are part of the SID that it was.
 static bool store_sid(const std::string &name, const dom_sid &sid, const char *failure) {
+    const bool has_accounts = name == global_myname() || is_domain_controller();
     dom_sid old;
-    if (secrets_fetch(domain_sid_keystr(name)) && !secrets_fetch_domain_sid(name, old))
+    if (has_accounts && secrets_fetch(domain_sid_keystr(name)) &&
+        !secrets_fetch_domain_sid(name, old))
         PASSDB_LOG(0, "pdb_generate_sam_sid: The SID stored for %s is damaged.\n", name.c_str());
     else if (secrets_store_domain_sid(name, sid))
         return true;

@@ -241,6 +241,7 @@ TEST_F(Stores, ManyFirstFetchesOfAGuid) {
 TEST_F(Stores, MachineSidOfOlderVersions) {
     std::string path = directory + "/MACHINE.SID";
     ASSERT_TRUE(file_save(path, "S-1-5-21-1-2-3\n"));
+    ASSERT_TRUE(secrets_store("SECRETS/SID/GROUP", DATA_BLOB(67))); // damaged
     EXPECT_EQ(get_global_sam_sid(), DOMAIN);
     EXPECT_FALSE(std::filesystem::exists(path));
     dom_sid sid;
