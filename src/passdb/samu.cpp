@@ -361,7 +361,7 @@ static NTSTATUS fill_from_unix(samu *sam, const std::optional<unix_user> &user, 
         set_defaults_of_user(sam, *user);
     }
 
-    uint32_t rid = algorithmic_pdb_uid_to_user_rid(user->pw_uid);
+    uint32_t rid;
     if (create && pdb_capabilities() & PDB_CAP_STORE_RIDS) {
         if (!pdb_new_rid(rid)) {
             PASSDB_LOG(3, "Could not allocate a new RID\n");
@@ -371,6 +371,8 @@ static NTSTATUS fill_from_unix(samu *sam, const std::optional<unix_user> &user, 
         PASSDB_LOG(0, "User id %u of %s is too high for a RID\n", user->pw_uid,
                    user->pw_name.c_str());
         return NT_STATUS_INTERNAL_ERROR;
+    } else {
+        rid = algorithmic_pdb_uid_to_user_rid(user->pw_uid);
     }
     return pdb_set_user_sid_from_rid(sam, rid, SAMU_VALUE_SET) ? NT_STATUS_OK
                                                                : NT_STATUS_INTERNAL_ERROR;
