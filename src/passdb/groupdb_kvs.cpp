@@ -72,10 +72,17 @@ template <class F> bool find_group(group_map &map, F wanted) {
     return found;
 }
 
-void add_aliases(KVS_DATA value, std::vector<dom_sid> &aliases) {
-    for (const auto &text : alias_texts(value))
-        if (dom_sid alias; string_to_sid(alias, text))
+// Adds the aliases of a member to those that are known, and hands out the text that names them.
+NTSTATUS fetch_aliases(const std::string &key, std::string &text, std::vector<dom_sid> &aliases) {
+    std::optional<DATA_BLOB> value;
+    if (db->fetch(string_term_kvs_data(key), value) != 0) // unknown is not absent
+        return NT_STATUS_INTERNAL_DB_CORRUPTION;
+    if (value)
+        text = kvs_text(*value);
+    for (const auto &piece : alias_texts(std::string_view(text)))
+        if (dom_sid alias; string_to_sid(alias, piece))
             add_sid_to_array_unique(alias, aliases);
+    return NT_STATUS_OK;
 }
 
 struct kvs_groups final : groupdb_backend {
@@ -128,9 +135,8 @@ struct kvs_groups final : groupdb_backend {
     }
 
     NTSTATUS one_alias_membership(const dom_sid &member, std::vector<dom_sid> &aliases) override {
-        if (const auto value = dbwrap_fetch_bystring(db, member_key(member).c_str()))
-            add_aliases(*value, aliases);
-        return NT_STATUS_OK;
+        std::string text;
+        return fetch_aliases(member_key(member), text, aliases);
     }
 
     NTSTATUS add_aliasmem(const dom_sid &alias, const dom_sid &member) override {
@@ -168,11 +174,10 @@ struct kvs_groups final : groupdb_backend {
         }
         const std::string key = member_key(member);
         std::string text;
-        if (const auto value = dbwrap_fetch_bystring(db, key.c_str()))
-            text = kvs_text(*value);
         std::vector<dom_sid> aliases;
-        add_aliases(std::string_view(text), aliases);
-        NTSTATUS status = change(aliases, text);
+        NTSTATUS status = fetch_aliases(key, text, aliases);
+        if (NT_STATUS_IS_OK(status))
+            status = change(aliases, text);
         if (!NT_STATUS_IS_OK(status))
             return status;
 

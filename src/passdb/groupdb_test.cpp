@@ -1,8 +1,14 @@
+#include "config/util_paths.h"
+#include "kvs/kvs.h"
 #include "passdb/groupdb.h"
 #include "passdb/local_domain.h"
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 #include "security/util_sid.h"
+
+#include <unistd.h>
+
+using GroupDbFile = PassdbTest;
 
 // Both stores, with the same expectations.
 class GroupDb : public PassdbTest, public ::testing::WithParamInterface<const char *> {
@@ -93,6 +99,26 @@ TEST_P(GroupDb, Members) {
     EXPECT_TRUE(sids.empty());
     for (const auto &gone : {staff, admins, users})
         EXPECT_TRUE(store->group_map_remove(gone));
+}
+
+// Access may be denied to an alias.
+TEST_F(GroupDbFile, AMembershipThatCannotBeReadIsNotNone) {
+    groupdb_backend *store = groupdb_kvs_init();
+    ASSERT_TRUE(store);
+    const int file = kvs_fd(kvs_find_open(state_path("group_mapping.kvs").c_str()));
+    constexpr off_t chains = 172;
+    const std::string damaged(4 * 131, 'x');
+    std::string sound = damaged;
+    ASSERT_EQ(pread(file, sound.data(), sound.size(), chains), ssize_t(sound.size()));
+    ASSERT_EQ(pwrite(file, damaged.data(), damaged.size(), chains), ssize_t(damaged.size()));
+    {
+        const no_log quiet;
+        const dom_sid member = local_sid(1000);
+        std::vector<dom_sid> aliases;
+        EXPECT_EQ(store->one_alias_membership(member, aliases), NT_STATUS_INTERNAL_DB_CORRUPTION);
+        EXPECT_EQ(store->del_aliasmem(local_sid(9000), member), NT_STATUS_INTERNAL_DB_CORRUPTION);
+    }
+    EXPECT_EQ(pwrite(file, sound.data(), sound.size(), chains), ssize_t(sound.size()));
 }
 
 // ---- the operations of the account database on top
