@@ -12,6 +12,7 @@
 #include "security/util_sid.h"
 #include "security/wellknown.h"
 #include "text/charcnv.h"
+#include "text/clean_name.h"
 #include "text/util_str.h"
 
 #include <algorithm>
@@ -170,10 +171,7 @@ template <class T> void hand_out(T *out, const T &value) {
 bool lookup_name(const std::string &full_name, int flags, std::string *domain, std::string *name,
                  dom_sid *sid, lsa_SidType *type) {
     named_sid it;
-    const size_t backslash = full_name.find('\\');
-    if (backslash != std::string::npos)
-        it.domain = full_name.substr(0, backslash);
-    it.name = full_name.substr(backslash + 1); // npos + 1 is 0
+    split_domain_user(full_name, it.domain, it.name);
     PASSDB_LOG(10, "lookup_name: %s => %s (domain), %s (name)\n", full_name.c_str(),
                it.domain.c_str(), it.name.c_str());
     PASSDB_LOG(10, "lookup_name: flags = 0x0%x\n", unsigned(flags));
@@ -188,8 +186,9 @@ bool lookup_name(const std::string &full_name, int flags, std::string *domain, s
 
 bool lookup_name_lanconf(const std::string &full_name, int flags, std::string *domain,
                          std::string *name, dom_sid *sid, lsa_SidType *type) {
-    const std::string separator = lp_nsbridge_separator().substr(0, 1);
-    const size_t qualified = separator.empty() ? std::string::npos : full_name.find(separator);
+    const std::string separator = lp_nsbridge_separator();
+    const size_t qualified =
+        separator.empty() ? std::string::npos : strchr_m(full_name, separator[0]);
     if (qualified != std::string::npos) {
         std::string with_backslash = full_name;
         with_backslash[qualified] = '\\';

@@ -3,6 +3,7 @@
 #include "passdb/machine_sid.h"
 #include "passdb/testing.h"
 #include "passdb/unix_ids.h"
+#include "text/charcnv.h"
 
 class Lookup : public PassdbTest {
   protected:
@@ -76,6 +77,18 @@ TEST_F(Lookup, NamesOfTheConfiguration) {
         lookup_name_lanconf("BUILTIN+Users", LOOKUP_LOCAL, nullptr, nullptr, &found, nullptr));
     lp_do_parameter(-1, "nsbridge separator", "\\");
     EXPECT_EQ(dom_sid_string(found), "S-1-5-32-545");
+}
+
+TEST_F(Lookup, ALetterThatEndsInABackslashNamesNoDomain) {
+    set_charsets("CP932", "LOCALE", "CP850");
+    const std::string name = "\x83\x5Ctux"; // four letters
+    accounts.add_user(name.c_str(), 1001, 1001);
+    for (const auto look_up : {lookup_name, lookup_name_lanconf}) {
+        dom_sid found{};
+        EXPECT_TRUE(look_up(name, LOOKUP_LOCAL | LOOKUP_REMOTE, nullptr, nullptr, &found, nullptr));
+        EXPECT_EQ(dom_sid_string(found), "S-1-22-1-1001");
+    }
+    set_charsets("UTF-8", "LOCALE", "CP850");
 }
 
 TEST_F(Lookup, SidsTogether) {
