@@ -184,6 +184,7 @@ TEST(Logon, BlobsSteerALogonAndComeBack) {
                              .blobs = {{"KRB5_cc_type", 0, secret(std::string("FILE\0more", 9))},
                                        {"user_uid", 0, secret("\x01\x02")},
                                        {"flags", 0, secret(bridge_number(0x100) + "more")},
+                                       {"membership_of", 0, secret("S-1-5-21-1234")},
                                        {"membership_of", 0, secret("S-1-5-21-7")},
                                        {"unknown", 0, secret("x")},
                                        {"flags", 0, {}}}},

@@ -47,13 +47,14 @@ class nsbr_record {
     }
     void put_text(size_t offset, std::string_view text) { // what does not fit is cut off
         text = text.substr(0, std::min(text.find('\0'), NSBR_TEXT_SIZE - 1));
-        put(offset, bytes_of(text));
+        (void)put_whole(offset, text);
     }
     // For texts of which a part would mean something else: false when it does not fit.
     [[nodiscard]] bool put_whole(size_t offset, std::string_view text,
                                  size_t size = NSBR_TEXT_SIZE) {
         if (text.size() >= size || text.find('\0') != text.npos)
             return false;
+        memset(record.data() + offset, 0, size); // an earlier text may have been longer
         put(offset, bytes_of(text));
         return true;
     }
