@@ -23,7 +23,11 @@ static bool check_version(kvs_context *kvs, const char *path) {
             return true;
         DEBUG(0, "open_schannel_session_store: wrong version number %d in %s\n", int(version),
               path);
-        if (version != begin_anew || kvs_wipe_all(kvs) != 0)
+        if (version != begin_anew || kvs_lockall(kvs) != 0)
+            return false;
+        // Another process may have been faster, and have stored something since.
+        const bool wiped = kvs_fetch_bystring(kvs, key) != value || kvs_wipe_all(kvs) == 0;
+        if (kvs_unlockall(kvs) != 0 || !wiped)
             return false;
     }
     return kvs_store_bystring(kvs, key, kvs_number(current), KVS_REPLACE) == 0;
