@@ -42,7 +42,8 @@ bool cli_set_secdesc(cli_state *cli, uint16_t fnum, const security_descriptor &s
         cli_set_error(cli, status);
         return false;
     }
-    const bool dacl = sd.type & SEC_DESC_DACL_PRESENT; // even one without a list, which allows all
+    // A list that is announced but missing would allow everything.
+    const bool dacl = sd.dacl && sd.type & SEC_DESC_DACL_PRESENT;
     const smb_writer params =
         parameters(fnum, (dacl ? SECINFO_DACL : 0u) | (sd.owner_sid ? SECINFO_OWNER : 0u) |
                              (sd.group_sid ? SECINFO_GROUP : 0u));

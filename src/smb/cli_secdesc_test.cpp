@@ -22,7 +22,7 @@ TEST(Descriptors, WhatWasReadCanBeSetAgain) {
          "fail"},
         {"set_secdesc 5 " + list_only, "nt 3 0500000004000000 " + list_only, "0xc0000023 - -",
          "fail"}, // for a question this would be no failure
-        {"set_secdesc 5 " + all_allowed, "nt 3 0500000005000000 " + all_allowed, "0 - -", "ok"},
+        {"set_secdesc 5 " + all_allowed, "nt 3 0500000001000000 " + all_allowed, "0 - -", "ok"},
         {"query_secdesc 5", query, "0 00000000 " + list_only.substr(0, 90), "fail"},
         {"query_secdesc 5", query, "0 00000000 -", "fail"},
         {"query_secdesc 5", query, "0xc0000022 - -", "fail"},
