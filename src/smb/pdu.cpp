@@ -22,8 +22,12 @@ uint64_t le_view::number(size_t at, size_t width) const {
 static bool parse_command(std::span<const uint8_t> packet, size_t at, smb_view &view) {
     const le_view all{packet};
     const size_t words_at = at + 1, words = all.u8(at), count_at = words_at + 2 * words;
-    if (count_at + 2 > packet.size())
-        return false;
+    if (count_at + 2 > packet.size()) { // as some servers end a refusal
+        view.word_count = 0;
+        view.words = view.bytes = {};
+        return at < packet.size() && NT_STATUS_IS_ERR(view.status) &&
+               view.status != NT_STATUS_MORE_PROCESSING_REQUIRED; // that one refuses nothing
+    }
     const size_t bytes_at = count_at + 2;
     view.word_count = words;
     view.words = {all.part(words_at, 2 * words)};

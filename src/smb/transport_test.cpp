@@ -10,6 +10,12 @@ const DATA_BLOB keepalive{0x85, 0, 0, 0};
 
 using Transport = smb_socket_pair;
 
+DATA_BLOB without_byte_count(DATA_BLOB packet) { // of a packet that ends with it
+    packet.resize(packet.size() - 2);
+    put_be32(packet.data(), uint32_t(packet.size() - 4));
+    return packet;
+}
+
 TEST_F(Transport, WhatComesBetweenRequestAndReplyChangesNothing) {
     say(keepalive);
     say(oplock_break);
@@ -204,6 +210,20 @@ TEST_F(Transport, FailuresNeverReadAsSuccess) {
     EXPECT_NE(cli_failure(cli), NT_STATUS_OK);
 }
 
+TEST_F(Transport, ARefusalMayEndBehindItsWordCount) {
+    const std::pair<uint32_t, NTSTATUS> cases[] = {
+        {0xC0000022, NT_STATUS_ACCESS_DENIED},
+        {0xC0000016, NT_STATUS_INVALID_NETWORK_RESPONSE}, // "go on" is none
+        {0, NT_STATUS_INVALID_NETWORK_RESPONSE},
+    };
+    for (const auto &[status, told] : cases)
+        for (const bool blocking : {true, false}) {
+            say(without_byte_count(packet({cli->mid, SMBecho, "", "", status})));
+            EXPECT_FALSE(blocking && cli_call(cli, {.command = SMBecho}));
+            EXPECT_EQ(blocking ? cli_failure(cli) : cli_echo(cli, 1, {}), told);
+        }
+}
+
 TEST_F(Transport, ADamagedPacketIsCalledSo) {
     DATA_BLOB other = packet({1, SMBecho});
     other[4]++;
@@ -269,15 +289,18 @@ TEST_F(Transport, AWrongSignatureEndsTheConnectionUnlessTheServerOnlyReflectsIt)
         uint8_t command;
         uint32_t status;
         bool reflected; // by a server that only copied the header of what it refused
-    } cases[] = {
-        {SMBsesssetupX, 0xC000006D, true}, {SMBsesssetupX, 0, false}, {SMBecho, 0xC000006D, false}};
-    for (const auto &[command, status, reflected] : cases) {
+        bool cut = false;
+    } cases[] = {{SMBsesssetupX, 0xC000006D, true},
+                 {SMBsesssetupX, 0, false},
+                 {SMBecho, 0xC000006D, false},
+                 {SMBecho, 0xC000006D, false, true}};
+    for (const auto &[command, status, reflected, cut] : cases) {
         connect_again();
         EXPECT_TRUE(cli_send_smb(cli, {.command = command}));
         const DATA_BLOB request = heard();
         DATA_BLOB reply = packet({get_le16(&request[34]), command, "", "", status, 0x80, 0x4004});
         std::copy_n(&request[18], 8, &reply[18]);
-        say(reply);
+        say(cut ? without_byte_count(reply) : reply);
         EXPECT_EQ(cli_receive_smb(cli), reflected);
         EXPECT_EQ(cli->rw_error, CLI_RW_BAD_SIG);
         EXPECT_EQ(cli_state_is_connected(cli), reflected);
