@@ -138,6 +138,7 @@ struct cli_state {                              // from cli_initialise to cli_sh
     uint16_t sent_mid = 0;
     std::map<uint16_t, cli_seqnum> seqnum_list;
     std::chrono::steady_clock::time_point reply_until;
+    int late_looks = 0; // at the socket, after that
 
     // The event loop: see smb/exchange.h.
     evhub_queue *outgoing = nullptr;       // one request is written at a time

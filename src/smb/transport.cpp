@@ -136,19 +136,25 @@ static bool may_block(cli_state *cli) {
 }
 
 static void start_time(cli_state *cli) {
+    cli->late_looks = 0;
     cli->reply_until = cli->timeout == 0
                            ? steady_clock::time_point::max()
                            : steady_clock::now() + std::chrono::milliseconds(cli->timeout);
 }
 
-// Waits until something can be read or written, or the time is over.
+// Waits until something can be read or written, or the time is over. It still looks then, for the
+// process may have been stopped, but not for as long as somebody sends keepalives.
 static bool wait_for(cli_state *cli, uint16_t event) {
+    constexpr int most_late_looks = 100;
     const auto left = std::chrono::duration_cast<std::chrono::microseconds>(cli->reply_until -
                                                                             steady_clock::now());
-    const timeval timeout = timeval_set(left.count() / 1000000, left.count() % 1000000);
+    const bool late = left.count() <= 0;
+    const timeval timeout =
+        late ? timeval_zero() : timeval_set(left.count() / 1000000, left.count() % 1000000);
     evhub_fdset set;
     set.add(cli->fd.get(), event);
-    const int ready = left.count() > 0 ? sys_select_intr(set, &timeout) : 0;
+    const bool over = late && cli->late_looks++ >= most_late_looks;
+    const int ready = over ? 0 : sys_select_intr(set, &timeout);
     if (ready <= 0)
         cli->rw_error = ready == 0 ? CLI_RW_TIMEOUT : CLI_RW_READ_ERROR;
     return ready > 0;

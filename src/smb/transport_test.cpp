@@ -134,6 +134,18 @@ TEST_F(Transport, AServerThatReadsSlowlyButSteadilyIsNotGivenUp) {
     }
 }
 
+TEST_F(Transport, AReplyBehindAKeepaliveIsReadAfterAPauseUnlessTheyAreAFlood) {
+    cli_set_timeout(cli, 10);
+    for (const int keepalives : {1, 150}) {
+        ASSERT_TRUE(cli_send_smb(cli, {.command = SMBecho}));
+        for (int i = 0; i < keepalives; i++)
+            say(keepalive);
+        say({cli->sent_mid, SMBecho});
+        usleep(20000);
+        EXPECT_EQ(cli_receive_smb(cli), keepalives == 1);
+    }
+}
+
 TEST_F(Transport, WithoutATimeOutAReplyIsWaitedFor) {
     cli_set_timeout(cli, 0);
     const std::jthread late([this] {
