@@ -27,6 +27,16 @@ static trans2_call query(const cli_state *cli, uint16_t level, uint16_t fnum) {
             .max_data = cli->max_buffer_size};
 }
 
+// The beginning of these answers is of use even when the rest did not fit.
+static bool ask(cli_state *cli, const trans2_call &call, trans_reply &reply) {
+    if (cli_trans2(cli, call, reply))
+        return true;
+    if (cli_nt_error(cli) != STATUS_BUFFER_OVERFLOW)
+        return false;
+    cli_set_error(cli, STATUS_BUFFER_OVERFLOW); // its DOS form counts as an error
+    return true;
+}
+
 size_t last_separator(std::string_view path) {
     return std::max(strrchr_m(path, '\\') + 1, strrchr_m(path, '/') + 1) - 1; // npos + 1 is 0
 }
@@ -75,7 +85,7 @@ static bool read_all_info(std::span<const uint8_t> octets, path_info &info) {
 
 bool cli_qpathinfo2(cli_state *cli, const std::string &path, path_info &info) {
     trans_reply reply;
-    return cli_trans2(cli, query(cli, QUERY_FILE_ALL_INFO, path), reply) &&
+    return ask(cli, query(cli, QUERY_FILE_ALL_INFO, path), reply) &&
            (read_all_info(reply.data, info) || cli_bad_reply(cli));
 }
 
@@ -100,7 +110,7 @@ bool cli_qpathinfo_basic(cli_state *cli, const std::string &path, stat_ex &statu
     trans2_call call = query(cli, QUERY_FILE_BASIC_INFO, without_last_separator(path));
     call.max_params = 2;
     trans_reply reply;
-    if (!cli_trans2(cli, call, reply))
+    if (!ask(cli, call, reply))
         return false;
     if (reply.data.size() < 36)
         return cli_bad_reply(cli);
@@ -158,7 +168,7 @@ bool cli_qfilename(cli_state *cli, uint16_t fnum, std::string &name) {
 
 bool cli_qfileinfo_test(cli_state *cli, uint16_t fnum, uint16_t level, DATA_BLOB &data) {
     trans_reply reply;
-    if (!answers_about_files(cli) || !cli_trans2(cli, query(cli, level, fnum), reply))
+    if (!answers_about_files(cli) || !ask(cli, query(cli, level, fnum), reply))
         return false;
     data = std::move(reply.data);
     return true;
