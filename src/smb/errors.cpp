@@ -108,7 +108,8 @@ std::string cli_errstr(const cli_state *cli) {
         return "[Programmer's error] cli_errstr called on unitialized cli_stat struct!\n";
     if (is_transport_failure(cli))
         return transport_text(cli);
-    if (const int code = cli->rap_error_code) {
+    // A negative code says only that no status came.
+    if (const int code = cli->rap_error_code; code > 0 || (code < 0 && !cli_is_error(cli))) {
         const auto *row = std::ranges::find(rap_texts, code, [](auto &text) { return text.code; });
         return row != std::end(rap_texts) ? row->text : format_string("RAP code %d", code);
     }

@@ -212,3 +212,16 @@ TEST(RapAdministration, ARefusalThatIsNotReturnedIsTheReasonOfTheFailure) {
         EXPECT_EQ(cli_errstr(client.cli), "RAP5: User has insufficient privilege") << operation;
     }
 }
+
+TEST(RapAdministration, AReplyWithoutAStatusIsTheReasonOfTheFailure) {
+    const no_log quiet;
+    for (const auto &[opcode, operation] :
+         {std::pair{"0", "RNetShareEnum"}, {"13", "get_server_name"}}) {
+        fake_smb server;
+        server.script({std::string("rap ") + opcode + " 0 - -"});
+        fake_client client(server);
+        ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
+        EXPECT_EQ(smb_operate(client.cli, operation), "fail");
+        EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_INVALID_NETWORK_RESPONSE") << operation;
+    }
+}

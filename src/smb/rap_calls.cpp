@@ -63,8 +63,8 @@ int cli_RNetShareEnum(cli_state *cli, const rap_listing &share) {
         DEBUG(4, "NetShareEnum failed\n");
         return -1;
     }
-    cli->rap_error_code = reply.status;
     if (reply.status != RAP_SUCCESS && reply.status != RAP_MORE_DATA) {
+        cli->rap_error_code = reply.status;
         DEBUG(4, "NetShareEnum res=%d\n", reply.status);
         return -1;
     }
@@ -86,7 +86,7 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
     uint32_t announced = 0, returned = 0;
     std::optional<std::string> last; // of a reply: the next one goes on there
     rap_reply reply;
-    errno = 0;
+    int error = 0;
     for (bool first = true; first || (reply.status == RAP_MORE_DATA && returned < announced);
          first = false) {
         rap_values values{1, 0xFFFF, types, capitals};
@@ -110,14 +110,11 @@ bool cli_NetServerEnum(cli_state *cli, const std::string &workgroup, uint32_t ty
                 server(r[0].text, r[3].number & ~0x40000000u, r[4].text);
         });
         if (!last && reply.status == RAP_MORE_DATA) {
-            errno = EINVAL;
+            error = EINVAL;
             reply.status = RAP_SUCCESS;
         }
     }
-    if (reply.status == RAP_NO_STATUS)
-        errno = cli_errno(cli);
-    else if (returned == 0)
-        errno = ENOENT;
+    errno = reply.status == RAP_NO_STATUS ? cli_errno(cli) : returned == 0 ? ENOENT : error;
     return returned > 0;
 }
 

@@ -122,6 +122,7 @@ TEST_F(RapCalls, SharesAreListedAsFarAsTheyAreSound) {
     fake_client client(server);
     ASSERT_EQ(client.log_on(), NT_STATUS_OK);
     EXPECT_EQ(cli_RNetShareEnum(client.cli, add), 3);
+    EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_OK");
     EXPECT_EQ(listed, (std::vector<std::string>{"DATA|0|", "IPC$|3|My files"}));
 }
 
@@ -142,6 +143,7 @@ TEST_F(RapCalls, ServersAreListedInSeveralCallsAndOnceEach) {
         fake_client client(server);
         ASSERT_EQ(client.log_on(), NT_STATUS_OK);
         EXPECT_TRUE(cli_NetServerEnum(client.cli, "work", 0xFFFFFFFF, add));
+        EXPECT_EQ(errno, 0);
     }
     EXPECT_EQ(server.finish(), "");
     EXPECT_EQ(listed.size(), 2u);
