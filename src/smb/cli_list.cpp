@@ -284,7 +284,9 @@ int cli_list_old(cli_state *cli, const std::string &mask, uint16_t attributes,
     }
     if (!key.empty()) {
         const NTSTATUS error = cli->last_error;
-        if (!cli_call(cli, old_search(cli, SMBfclose, 0, attributes, "", key)))
+        // Some servers lack the command, and say so.
+        if (!cli_send_smb(cli, old_search(cli, SMBfclose, 0, attributes, "", key)) ||
+            !cli_receive_smb(cli))
             DEBUG(0, "Error closing search: %s\n", cli_errstr(cli).c_str());
         if (!sound)
             cli_set_error(cli, error);
