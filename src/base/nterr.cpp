@@ -2,10 +2,12 @@
 
 #include "base/debug.h"
 #include "base/smberr.h"
-#include "base/smberr_map.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 // In all tables the first matching row wins, so their order is part of the answer.
 
@@ -17,15 +19,25 @@ template <class CODE, size_t SIZE> struct named_code {
 };
 
 static const named_code<NTSTATUS, 44> nt_errs[] = {
-#define X(name, code) {#name, name},
+#define X(name, code, windows) {#name, name},
 #include "base/nt_names.inc"
 #undef X
 };
 
-static const named_code<WERROR, 40> dos_errs[] = {
-#define X(name, code) {#name, name},
-#define AGAIN(name, code) {#name, name},
+static const struct {
+    NTSTATUS status;
+    WERROR werror; // WERR_OK: none of its own
+} nt_werrors[] = {
+#define X(name, code, windows) {name, WERROR{windows}},
+#include "base/nt_names.inc"
+#undef X
+};
+
+static const named_code<WERROR, 72> dos_errs[] = {
+#define X(name, code) {#name, WERROR{code}},
+#define AGAIN(name, code) {#name, WERROR{code}},
 #include "base/werr_names.inc"
+#include "base/werr_published.inc"
 #undef X
 #undef AGAIN
 };
@@ -367,8 +379,15 @@ std::string win_errstr(WERROR werror) {
 }
 
 std::string get_friendly_werror_msg(WERROR werror) {
-    const char *text = find_name(dos_err_strs, werror);
-    return text ? text : win_errstr(werror);
+    if (const char *text = find_name(dos_err_strs, werror))
+        return text;
+    std::string text = win_errstr(werror);
+    if (!text.starts_with("WERR_"))
+        return text;
+    text.erase(0, strlen("WERR_"));
+    std::replace(text.begin(), text.end(), '_', ' ');
+    std::transform(text.begin() + 1, text.end(), text.begin() + 1, tolower);
+    return text;
 }
 
 std::string dcerpc_errstr(uint32_t fault) {
@@ -379,18 +398,36 @@ std::string dcerpc_errstr(uint32_t fault) {
 WERROR ntstatus_to_werror(NTSTATUS status) {
     if (status == NT_STATUS_OK)
         return WERR_OK;
-    for (const auto &row : error_map)
+    for (const auto &row : nt_werrors)
         if (row.status == status && row.werror != WERR_OK)
             return row.werror;
     return WERROR{uint32_t(status) & 0xFFFF};
 }
 
 NTSTATUS werror_to_ntstatus(WERROR werror) {
+    // An error that several statuses share, or none has, stands for one of these.
+    static const struct {
+        WERROR werror;
+        NTSTATUS status;
+    } first_rows[] = {
+        {WERR_BADFILE, NT_STATUS_OBJECT_NAME_NOT_FOUND},
+        {WERROR{3}, NT_STATUS_OBJECT_PATH_INVALID},
+        {WERR_ACCESS_DENIED, NT_STATUS_ACCESS_DENIED},
+        {WERROR{13}, NT_STATUS_DATA_ERROR},
+        {WERROR{16}, NT_STATUS_DIRECTORY_NOT_EMPTY},
+        {WERR_NOT_SUPPORTED, NT_STATUS_NOT_SUPPORTED},
+        {WERR_FILE_EXISTS, NT_STATUS_OBJECT_NAME_COLLISION},
+        {WERR_INVALID_PARAM, NT_STATUS_INVALID_PARAMETER},
+        {WERROR{158}, NT_STATUS_RANGE_NOT_LOCKED},
+        {WERROR{230}, NT_STATUS_INVALID_INFO_CLASS},
+        {WERROR{275}, NT_STATUS_EA_CORRUPT_ERROR},
+    };
     if (werror == WERR_OK)
         return NT_STATUS_OK;
-    if (werror == WERR_ACCESS_DENIED)
-        return NT_STATUS_ACCESS_DENIED;
-    for (const auto &row : error_map)
+    for (const auto &row : first_rows)
+        if (row.werror == werror)
+            return row.status;
+    for (const auto &row : nt_werrors)
         if (row.werror == werror)
             return row.status;
     return NTSTATUS{uint32_t(werror) | 0xC0000000};

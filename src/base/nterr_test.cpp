@@ -16,13 +16,20 @@ TEST(Nterr, NamesAndMessages) {
     EXPECT_EQ(nt_status_string_to_code("NT_STATUS_NO_SUCH_USER"), NT_STATUS_NO_SUCH_USER);
     EXPECT_EQ(nt_status_string_to_code("nt_status_no_such_user"), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(win_errstr(WERR_OK), "WERR_OK");
+    EXPECT_EQ(win_errstr(WERROR{2}), "WERR_BADFILE");
+    EXPECT_EQ(win_errstr(WERROR{0x10B}), "WERR_DIRECTORY");
     EXPECT_EQ(win_errstr(WERROR{0x12345}), "DOS code 0x00012345");
     EXPECT_EQ(get_friendly_werror_msg(WERR_ACCESS_DENIED), "Access is denied");
+    EXPECT_EQ(get_friendly_werror_msg(WERROR{3}), "Path not found");
+    EXPECT_EQ(get_friendly_werror_msg(WERROR{0x12345}), "DOS code 0x00012345");
 }
 
 TEST(Nterr, Mappings) {
     EXPECT_EQ(werror_to_ntstatus(WERROR{5}), NT_STATUS_ACCESS_DENIED);
     EXPECT_EQ(werror_to_ntstatus(WERROR{0x1234}), NTSTATUS{0xC0001234});
+    EXPECT_EQ(werror_to_ntstatus(WERR_FILE_EXISTS), NT_STATUS_OBJECT_NAME_COLLISION);
+    EXPECT_EQ(werror_to_ntstatus(WERR_NOT_FOUND), NT_STATUS_NOT_FOUND);
+    EXPECT_EQ(ntstatus_to_werror(NT_STATUS_NOT_FOUND), WERR_NOT_FOUND);
     EXPECT_EQ(ntstatus_to_werror(NTSTATUS{0xC0FF1234}), WERROR{0x1234});
     EXPECT_EQ(ntstatus_to_werror(NT_STATUS_WRONG_PASSWORD), WERR_BAD_PASSWORD);
     EXPECT_EQ(map_nt_error_from_unix(0), NT_STATUS_UNSUCCESSFUL);

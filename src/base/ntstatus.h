@@ -4,7 +4,7 @@
 
 enum class [[nodiscard]] NTSTATUS : uint32_t {}; // a type of its own: no mix-up with WERROR or int
 
-#define X(name, code) inline constexpr NTSTATUS name{code};
+#define X(name, code, windows) inline constexpr NTSTATUS name{code};
 #include "base/nt_names.inc"
 #undef X
 

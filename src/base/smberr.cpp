@@ -208,6 +208,12 @@ NTSTATUS dos_to_ntstatus(uint8_t cls, uint32_t code) {
         {ERRSRV, 233, NT_STATUS_PIPE_DISCONNECTED},
         {ERRHRD, 24, NT_STATUS_DATA_ERROR},
         {ERRHRD, 31, NT_STATUS_UNSUCCESSFUL},
+        // No status becomes one of these.
+        {ERRDOS, 39, NT_STATUS_DISK_FULL},
+        {ERRDOS, 123, NT_STATUS_OBJECT_NAME_INVALID},
+        {ERRDOS, 1326, NT_STATUS_LOGON_FAILURE},
+        {ERRHRD, 32, NT_STATUS_SHARING_VIOLATION},
+        {ERRHRD, 33, NT_STATUS_FILE_LOCK_CONFLICT},
     };
     if (cls == 0 && code == 0)
         return NT_STATUS_OK;

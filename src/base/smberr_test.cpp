@@ -14,6 +14,7 @@ TEST(Smberr, PairsOfTheOldProtocol) {
     EXPECT_EQ(dos_to_ntstatus(0, 0), NT_STATUS_OK);
     EXPECT_EQ(dos_to_ntstatus(0, 5), NT_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(dos_to_ntstatus(ERRDOS, 2), NT_STATUS_NO_SUCH_FILE);
+    EXPECT_EQ(dos_to_ntstatus(ERRDOS, 1326), NT_STATUS_LOGON_FAILURE);
     EXPECT_EQ(dos_to_ntstatus(ERRSRV, 6), NT_STATUS_BAD_NETWORK_NAME);
     EXPECT_EQ(dos_to_ntstatus(ERRHRD, 31), NT_STATUS_UNSUCCESSFUL); // what no row stands for
     EXPECT_EQ(dos_to_ntstatus(ERRSRV, 2242), NT_STATUS_PASSWORD_EXPIRED);
