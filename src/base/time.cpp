@@ -108,7 +108,7 @@ NTTIME unix_timespec_to_nt_time(timespec t) {
         return 0;
     if (t.tv_sec == -1)
         return UINT64_MAX;
-    if (t.tv_sec >= get_time_t_max())
+    if (t.tv_sec == get_time_t_max() || t.tv_sec >= INT64_MAX / units - epoch_difference)
         return nt_time_max;
     return NTTIME((t.tv_sec + epoch_difference) * units + t.tv_nsec / 100);
 }

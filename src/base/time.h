@@ -29,7 +29,8 @@ int64_t usec_time_diff(timeval a, timeval b); // a - b
 
 // ---- time_t and timespec
 //
-// Times end in 2038: 0x7FFFFFFF is the largest time_t and stands for "never". 0 and -1 are no time.
+// 0x7FFFFFFF, a second of 2038, stands for "never", and all later NT times are read as it. 0 and -1
+// are no time.
 
 constexpr time_t get_time_t_max() { return 0x7FFFFFFF; }
 constexpr bool null_time(time_t t) { return t == 0 || t == -1 || t == 0xFFFFFFFF; }

@@ -28,7 +28,8 @@ TEST_F(TimeTest, NtTimeOfUnixTime) {
         {1, 116444736010000000, 1},
         {1000000000, 126444736000000000, 1000000000},
         {last, 0x7FFFFFFFFFFFFFFF, last},
-        {last + 5, 0x7FFFFFFFFFFFFFFF, last},
+        {last + 5, 137919572520000000, last},
+        {INT64_MAX, 0x7FFFFFFFFFFFFFFF, last},
         {-1, UINT64_MAX, 0},
     };
     for (const auto &c : cases) {
