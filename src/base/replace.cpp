@@ -152,7 +152,8 @@ class format_reader {
 
     static std::optional<type> type_of(const piece &p) {
         if (among(p.letter, "diuoxXc")) {
-            bool wide = p.size == "l" || p.size == "ll" || p.size == "z";
+            bool wide = p.size == "ll" ||
+                        (sizeof(long) == sizeof(int64_t) && (p.size == "l" || p.size == "z"));
             return wide && p.letter != 'c' ? type::number64 : type::integer;
         }
         if (among(p.letter, "fFeEgGaA"))
@@ -175,6 +176,8 @@ void fetch(std::vector<argument> &arguments, va_list args) {
             a.number = va_arg(args, int);
             break;
         case type::word:
+            a.number = va_arg(args, long);
+            break;
         case type::number64:
             a.number = va_arg(args, int64_t);
             break;
@@ -269,6 +272,8 @@ void store_count(const piece &p, void *place, size_t count) {
         *static_cast<int16_t *>(place) = int16_t(count);
     else if (p.size.empty())
         *static_cast<int *>(place) = int(count);
+    else if (p.size == "l" || p.size == "z")
+        *static_cast<long *>(place) = long(count);
     else
         *static_cast<int64_t *>(place) = int64_t(count);
 }
