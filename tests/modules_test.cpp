@@ -1,6 +1,7 @@
 // Modules in a program that is linked as the tool is.
 #include "base/module.h"
 #include "base/testing.h"
+#include "text/converters.h"
 
 #include <fstream>
 #include <stdexcept>
@@ -41,4 +42,21 @@ TEST(Modules, ExceptionsCrossTheBorder) {
             EXPECT_EQ(caught, ours ? "of the program" : "of the module");
             EXPECT_EQ(cleaned, 1);
         });
+}
+
+TEST(Modules, WhatAFailedOneRegisteredStaysUsable) {
+    const std::string file = test_directory() + "/module";
+    std::ofstream(file + ".cpp") << R"(
+        struct charset_functions { const char *name; void *pull, *push; } mine = {"mine", 0, 0};
+        unsigned smb_register_charset(const charset_functions *);
+        extern "C" unsigned init_vexil_module() {
+            smb_register_charset(&mine);
+            return 0xC0000001;
+        }
+    )";
+    ASSERT_EQ(system(("c++ -shared -fPIC -o " + file + ".so " + file + ".cpp").c_str()), 0);
+    in_child([&] {
+        EXPECT_EQ(smb_load_module(file + ".so"), NT_STATUS_UNSUCCESSFUL);
+        EXPECT_FALSE(smb_iconv_open("unknown", "UTF-8")); // looks at every name
+    });
 }

@@ -40,11 +40,13 @@ NTSTATUS smb_load_module(const std::string &path, bool probing) {
         return NT_STATUS_UNSUCCESSFUL;
     }
     DEBUG(2, "Module '%s' loaded\n", path.c_str());
+    const unsigned before = module_registrations;
     NTSTATUS status = init();
     if (!NT_STATUS_IS_OK(status)) {
         DEBUG(0, "Module '%s' initialization failed: %s\n", path.c_str(),
               get_friendly_nt_error_msg(status).c_str());
-        dlclose(library);
+        if (module_registrations == before)
+            dlclose(library);
     }
     return status;
 }

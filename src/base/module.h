@@ -9,8 +9,12 @@
 // As dlopen, for libraries in C++: exceptions may leave them, and pass through them.
 void *open_library(const std::string &path, int flags);
 
-// Loads a library and runs its entry point; one that fails is unloaded again. When only probing, a
-// library that cannot be loaded is no cause for alarm in the log.
+// Rises with everything that modules can register. It lies in their libraries, so those must stay.
+inline unsigned module_registrations = 0;
+
+// Loads a library and runs its entry point; one that fails is unloaded again, unless it has
+// registered something. When only probing, a library that cannot be loaded is no cause for alarm in
+// the log.
 NTSTATUS smb_load_module(const std::string &path, bool probing = false);
 
 int smb_load_modules(const std::vector<std::string> &paths); // how many succeeded

@@ -75,6 +75,7 @@ NTSTATUS smb_register_passdb(int version, const char *name, pdb_init_function in
         PASSDB_LOG(0, "There already is a passdb backend registered with the name %s!\n", name);
         return NT_STATUS_OBJECT_NAME_COLLISION;
     }
+    ++module_registrations;
     PASSDB_LOG(5, "Successfully added passdb backend '%s'\n", name);
     return NT_STATUS_OK;
 }

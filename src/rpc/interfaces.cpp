@@ -1,5 +1,6 @@
 #include "rpc/interfaces.h"
 
+#include "base/module.h"
 #include "ndr/echo.h"
 #include "ndr/epmapper.h"
 #include "ndr/lsarpc.h"
@@ -60,8 +61,10 @@ const ndr_interface_table *get_iface_from_name(std::string_view name) {
 }
 
 bool smb_register_ndr_interface(const ndr_interface_table *table) {
-    if (!get_iface_from_syntax(table->syntax_id))
+    if (!get_iface_from_syntax(table->syntax_id)) {
         registry().push_back(table);
+        ++module_registrations;
+    }
     return true;
 }
 

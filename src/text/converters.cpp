@@ -1,6 +1,7 @@
 #include "text/converters.h"
 
 #include "base/debug.h"
+#include "base/module.h"
 #include "text/encode.h"
 
 #include <algorithm>
@@ -315,6 +316,7 @@ NTSTATUS smb_register_charset(const charset_functions *functions) {
         return NT_STATUS_OBJECT_NAME_COLLISION;
     }
     charsets().push_front(functions);
+    ++module_registrations;
     DEBUG(5, "Registered charset %s\n", functions->name);
     return NT_STATUS_OK;
 }

@@ -1,6 +1,7 @@
 // The context: connecting, requests, transactions, messages to the user.
 #include "base/format.h"
 #include "base/frame.h"
+#include "base/module.h"
 #include "xdir/chain.h"
 
 #include <algorithm>
@@ -146,8 +147,10 @@ static xdir_connect_fn find_backend(std::string_view scheme) {
 }
 
 int xdir_register_backend(const std::string &name, xdir_connect_fn connect) {
-    if (!find_backend(name))
+    if (!find_backend(name)) {
         backends().emplace_back(name, connect);
+        ++module_registrations;
+    }
     return 0;
 }
 
@@ -168,8 +171,10 @@ int xdir_connect(xdir_context &context, const std::string &url, unsigned flags,
     size_t colon = url.find(':');
     std::string scheme = colon == url.npos ? "kvs" : url.substr(0, colon);
     xdir_connect_fn connect = find_backend(scheme);
-    if (!connect && xdir_try_load_dso(context, scheme) == 0)
+    if (!connect) {
+        xdir_try_load_dso(context, scheme);
         connect = find_backend(scheme);
+    }
     if (!connect) {
         xdir_debug(context, 0, "Unable to find backend for '%s'\n", url.c_str());
         return XDIR_OTHER;

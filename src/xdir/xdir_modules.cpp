@@ -90,6 +90,7 @@ int xdir_register_module(const xdir_module_operations &ops) {
     if (find_module(ops.name))
         return -1;
     registry().push_back(&ops);
+    ++module_registrations;
     return 0;
 }
 
@@ -127,8 +128,9 @@ int xdir_try_load_dso(xdir_context &context, const std::string &name) {
     if (!init)
         xdir_debug(context, 1, "no symbol `init_vexil_module' found in %s: %s\n", path.c_str(),
                    dlerror());
+    const unsigned before = module_registrations;
     int result = init ? init() : -1;
-    if (result == -1)
+    if (result == -1 && module_registrations == before)
         dlclose(library);
     return result;
 }
@@ -152,8 +154,10 @@ int xdir_load_modules_list(xdir_context &context, const std::vector<std::string>
     xdir_module *top = backend;
     for (const std::string &name : names) {
         const xdir_module_operations *ops = find_module(name);
-        if (!ops && xdir_try_load_dso(context, name) == 0)
+        if (!ops) {
+            xdir_try_load_dso(context, name);
             ops = find_module(name);
+        }
         if (!ops) {
             xdir_debug(context, 2, "WARNING: Module [%s] not found\n", name.c_str());
             continue;

@@ -1,4 +1,5 @@
 // The context and the chain of modules, on a store that only remembers what reaches it.
+#include "base/format.h"
 #include "base/testing.h"
 #include "text/smbrun.h"
 #include "xdir/qsort.h"
@@ -179,17 +180,20 @@ TEST_F(context_test, modules_from_files) {
         std::ofstream(file + ".cpp") << source;
         return smbrun_no_sanitize("c++ -shared -fPIC -o " + file + ".so " + file + ".cpp");
     };
-    ASSERT_EQ(build("loaded", R"(
-        struct xdir_module_operations { const char *name; void *slots[12]; } ops = {"loaded", {}};
+    static constexpr char registering[] = R"(
+        struct xdir_module_operations { const char *name; void *slots[12]; } ops = {"%s", {}};
         int xdir_register_module(const xdir_module_operations &);
-        extern "C" int init_vexil_module() { return xdir_register_module(ops); }
-    )"),
-              0);
+        extern "C" int init_vexil_module() { return xdir_register_module(ops), %d; }
+    )";
+    for (auto [name, result] : {std::pair("loaded", 0), {"odd", 1}, {"failed-late", -1}})
+        ASSERT_EQ(build(name, format_string(registering, name, result)), 0);
     ASSERT_EQ(build("failing", "extern \"C\" int init_vexil_module() { return -1; }"), 0);
     ASSERT_EQ(build("empty", "int nothing;"), 0);
     setenv("LD_XDIR_MODULE_PATH", directory.c_str(), 1);
-    EXPECT_EQ(xdir_connect(*context, "fake:x", 0, {"modules:loaded"}), 0);
-    EXPECT_STREQ(context->modules->ops.name, "loaded");
+    for (std::string name : {"loaded", "odd", "failed-late"}) {
+        EXPECT_EQ(xdir_connect(*context, "fake:x", 0, {"modules:" + name}), 0);
+        EXPECT_EQ(context->modules->ops.name, name);
+    }
     EXPECT_EQ(log, "");
     EXPECT_EQ(xdir_try_load_dso(*context, "failing"), -1);
     EXPECT_EQ(log, "");
