@@ -98,6 +98,23 @@ TEST_F(modules_test, rdn_name) {
     EXPECT_EQ(rename("cn=foo,dc=x", "cn=baz,dc=x"), 32);
 }
 
+TEST_F(modules_test, half_a_rename_cannot_be_committed) { // by a caller who goes on all the same
+    connection dir(path, 0, {"modules:rdn_name"});
+    EXPECT_EQ(dir.apply("dn: @ATTRIBUTES\nname: INTEGER\n"), 0);
+    EXPECT_EQ(dir.apply("dn: @INDEXLIST\n@IDXATTR: name\n"), 0);
+    EXPECT_EQ(dir.apply("dn: cn=1\nx: y\n"), 0);
+    auto rename = [&](const char *from, const char *to) {
+        return xdir_rename(*dir.context, *xdir_dn_explode(from), *xdir_dn_explode(to));
+    };
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+    EXPECT_EQ(rename("cn=2", "cn=3"), 32); // has changed nothing
+    EXPECT_EQ(xdir_transaction_commit(*dir.context), 0);
+    EXPECT_EQ(xdir_transaction_start(*dir.context), 0);
+    EXPECT_EQ(rename("cn=1", "cn=no number"), -1);
+    EXPECT_NE(xdir_transaction_commit(*dir.context), 0);
+    EXPECT_EQ(dir.search("(x=y)"), "cn=1");
+}
+
 TEST_F(modules_test, object_classes_in_order) {
     connection dir(path, 0, {"modules:objectclass"});
     EXPECT_EQ(dir.apply("dn: @SUBCLASSES\ntop: person\nperson: organizationalPerson\n"

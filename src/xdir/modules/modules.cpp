@@ -46,13 +46,21 @@ static int step(stepwise_handle &handle) {
         handle.done(lower->status);
         return XDIR_SUCCESS;
     }
-    return lower && lower->state != XDIR_STATE_DONE ? int(XDIR_SUCCESS) : handle.next();
+    if (lower && lower->state != XDIR_STATE_DONE)
+        return XDIR_SUCCESS;
+    handle.wrote |= handle.awaited->operation != XDIR_SEARCH;
+    return handle.next();
 }
 
 int stepwise_wait(xdir_handle &base, int type) {
     auto &handle = static_cast<stepwise_handle &>(base);
     while (handle.state != XDIR_STATE_DONE) {
         int code = step(handle);
+        // Half a change must not be committed: a transaction that is cancelled inside the caller's
+        // lets his fail.
+        if (handle.wrote && (code != XDIR_SUCCESS || handle.status != XDIR_SUCCESS) &&
+            xdir_next_start_trans(handle.module) == XDIR_SUCCESS)
+            xdir_next_del_trans(handle.module);
         if (code != XDIR_SUCCESS || type == XDIR_WAIT_ONCE)
             return code;
     }

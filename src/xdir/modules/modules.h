@@ -42,5 +42,6 @@ struct stepwise_handle : xdir_handle {
 
     struct xdir_request *awaited = nullptr;
     bool ignores_failures = false; // of the awaited request
+    bool wrote = false;            // before the awaited request
 };
 int stepwise_wait(xdir_handle &handle, int type);
