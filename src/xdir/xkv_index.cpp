@@ -228,12 +228,21 @@ static std::optional<dn_list> listed_class(xdir_module &module, const std::strin
     return all;
 }
 
+// A name that no record has is no candidate: it could hide another record with the same key.
+static dn_list named(xdir_module &module, const xdir_val &name) {
+    auto dn = xdir_dn_explode(name);
+    xdir_message msg;
+    if (!dn || xkv_search_dn1(module, *dn, msg) == 0)
+        return {};
+    return make_list(module.context, {name}).value_or(dn_list{});
+}
+
 static std::optional<dn_list> candidates(xdir_module &module, const struct xdir_parse_tree &tree) {
     std::optional<dn_list> found;
     switch (tree.operation) {
     case XDIR_OP_EQUALITY:
         if (xdir_attr_dn(tree.attr) == 0)
-            return make_list(module.context, {tree.value}).value_or(dn_list{});
+            return named(module, tree.value);
         if (!is_indexed(module, tree.attr))
             return std::nullopt;
         return xdir_attr_cmp(tree.attr, "objectClass") == 0

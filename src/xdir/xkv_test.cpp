@@ -300,6 +300,7 @@ TEST_F(xkv_test, different_names_may_share_a_key) {
     for (int with_indexes : {0, 1}) {
         EXPECT_EQ(dir.search("(dn=CN=a  b)"), "cn=A  B") << with_indexes;
         EXPECT_EQ(dir.search("(dn=cn=A BB)"), "") << with_indexes;
+        EXPECT_EQ(dir.search("(|(dn=cn=A BB)(x=y))"), "cn=A  B") << with_indexes;
         dir.apply("dn: @INDEXLIST\n@IDXATTR: x\n");
     }
 }
