@@ -319,7 +319,6 @@ int xdir_search_default_callback(xdir_context &context, xdir_result *result, xdi
 
 int xdir_search(xdir_context &context, xdir_result &result, const xdir_dn *base, int scope,
                 const xdir_attr_list &attrs, const char *filter, ...) {
-    result = {};
     std::string text;
     if (filter) {
         va_list ap;
@@ -335,6 +334,7 @@ int xdir_search(xdir_context &context, xdir_result &result, const xdir_dn *base,
         text.c_str(), attrs, {}, [&](xdir_context &context, xdir_reply *reply) {
             return xdir_search_default_callback(context, &found, reply);
         });
+    result = {}; // not earlier: the base and the arguments may be parts of it
     if (code == XDIR_SUCCESS)
         code = run_request(context, *request);
     if (code == XDIR_SUCCESS)

@@ -57,11 +57,12 @@ int xdir_msg_add(xdir_message &msg, const xdir_message_element &element, unsigne
 }
 
 int xdir_msg_copy_attr(xdir_message &msg, std::string_view name, std::string_view new_name) {
-    const xdir_message_element *element = xdir_msg_find_element(msg, name);
+    xdir_message_element *element = xdir_msg_find_element(msg, name);
     if (!element)
         return 0;
-    xdir_msg_add(msg, *element, 0);
-    return xdir_msg_rename_attr(msg, name, new_name);
+    const xdir_message_element copy = *element;
+    element->name = new_name; // first, since the names may be texts of the message
+    return xdir_msg_add(msg, copy, 0);
 }
 
 // ---- Finding ----

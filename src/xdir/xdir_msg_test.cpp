@@ -35,6 +35,12 @@ TEST_F(msg_test, values_gather_under_their_name) {
     EXPECT_EQ(names(msg), (texts{"name", "ou", "cn"}));
 }
 
+TEST_F(msg_test, the_name_of_an_attribute_to_copy_may_be_its_own) {
+    msg.elements = {{0, "cn", {"a"}}};
+    EXPECT_EQ(xdir_msg_copy_attr(msg, msg.elements[0].name, "name"), 0);
+    EXPECT_EQ(names(msg), (texts{"name", "cn"}));
+}
+
 TEST_F(msg_test, typed_reads) {
     for (auto [name, value] : std::initializer_list<std::pair<const char *, const char *>>{
              {"hex", "0x10"},

@@ -430,6 +430,19 @@ TEST_F(xkv_test, records_without_their_name) {
     EXPECT_EQ(dir.search("(c=d)"), "A=b");
 }
 
+TEST_F(xkv_test, a_search_may_begin_at_the_last_result) {
+    connection dir(path);
+    EXPECT_EQ(dir.apply("dn: uid=a,ou=b\nmember: uid=somebody,ou=elsewhere\n"), 0);
+    xdir_result result;
+    EXPECT_EQ(xdir_search(*dir.context, result, nullptr, XDIR_SCOPE_SUBTREE, {}, "(member=*)"), 0);
+    ASSERT_EQ(result.msgs.size(), 1u);
+    const xdir_message &last = result.msgs[0];
+    EXPECT_EQ(xdir_search(*dir.context, result, &*last.dn, XDIR_SCOPE_BASE, {}, "(member=%s)",
+                          xdir_msg_find_xdir_val(last, "member")->c_str()),
+              0);
+    EXPECT_EQ(result.msgs.size(), 1u);
+}
+
 TEST_F(xkv_test, callbacks_can_end_a_search) {
     connection dir(path);
     for (const char *record : {"dn: a=1\nx: y\n", "dn: a=2\nx: y\n", "dn: a=3\nx: y\n"})
