@@ -12,6 +12,9 @@
 
 struct np_transport final : rpc_cli_transport {
     cli_state *cli = nullptr; // null from the first failure on
+    // Closes the file in the end. Null when the last operation was refused or not answered: nobody
+    // waits once more for a server that is silent.
+    cli_state *closer = nullptr;
     std::string pipe_name;
     uint16_t fnum = 0;
 
@@ -30,10 +33,19 @@ struct np_transport final : rpc_cli_transport {
         return is_connected() ? unsigned(cli_set_timeout(cli, int(milliseconds))) : 0;
     }
 
+    // The beginning of an operation; false when disconnected.
+    bool begin() {
+        if (!is_connected())
+            return false;
+        closer = nullptr;
+        return true;
+    }
     // The end of an operation. A refusal counts as the server's only while the connection lives.
     NTSTATUS ended(NTSTATUS status) {
-        if (status == NT_STATUS_OK)
+        if (status == NT_STATUS_OK) {
+            closer = cli;
             return status;
+        }
         const bool lives = is_connected();
         disconnect();
         return lives ? status : rpc_own_failure(status);
@@ -49,19 +61,19 @@ struct np_transport final : rpc_cli_transport {
 };
 
 np_transport::~np_transport() {
-    if (!is_connected()) {
+    if (!cli_state_is_connected(closer)) {
         LOG(10, "socket was closed, no need to send close request.\n");
         return;
     }
-    if (cli_close(cli, fnum) != NT_STATUS_OK)
+    if (cli_close(closer, fnum) != NT_STATUS_OK)
         LOG(1, "rpc_transport_np_state_destructor: cli_close failed on pipe %s. Error was %s\n",
-            pipe_name.c_str(), cli_errstr(cli).c_str());
+            pipe_name.c_str(), cli_errstr(closer).c_str());
     LOG(10, "rpc_pipe_destructor: closed %s\n", pipe_name.c_str());
 }
 
 static evhub_task np_read_op(evhub_req *req, evhub_context *ev, size_t &moved, np_transport *pipe,
                              std::span<uint8_t> buffer) {
-    if (!pipe->is_connected())
+    if (!pipe->begin())
         co_return NT_STATUS_CONNECTION_INVALID;
     buffer = buffer.first(std::min<size_t>(buffer.size(), cli_read_andx_max_size(pipe->cli)));
     evhub_child read =
@@ -79,7 +91,7 @@ static evhub_task np_read_op(evhub_req *req, evhub_context *ev, size_t &moved, n
 
 static evhub_task np_write_op(evhub_req *req, evhub_context *ev, size_t &moved, np_transport *pipe,
                               std::span<const uint8_t> data) {
-    if (!pipe->is_connected())
+    if (!pipe->begin())
         co_return NT_STATUS_CONNECTION_INVALID;
     evhub_child write =
         cli_write_andx_send(req, ev, pipe->cli, pipe->fnum, PIPE_START_MESSAGE, data, 0);
@@ -94,7 +106,7 @@ static evhub_task np_trans_op(evhub_req *req, evhub_context *ev, DATA_BLOB &repl
                               np_transport *pipe, std::span<const uint8_t> packet,
                               uint32_t max_reply) {
     constexpr uint16_t transact_pipe = 0x26;
-    if (!pipe->is_connected())
+    if (!pipe->begin())
         co_return NT_STATUS_CONNECTION_INVALID;
     trans_request request{.command = SMBtrans,
                           .name = "\\PIPE\\",
@@ -155,7 +167,7 @@ NTSTATUS rpc_transport_np_init_recv(evhub_req *req, HMEM_CTX *ctx, rpc_cli_trans
         return status;
     const np_open_state &opened = evhub_req_data<np_open_state>(req);
     auto *pipe = hmem_make<np_transport>(ctx);
-    pipe->cli = opened.cli;
+    pipe->cli = pipe->closer = opened.cli;
     pipe->pipe_name = opened.pipe_name;
     pipe->fnum = opened.fnum;
     transport = pipe;

@@ -241,6 +241,32 @@ TEST_F(NamedPipe, APipeIsClosedByItsOpenerOrWithTheConnection) {
     EXPECT_EQ(std::ranges::count(server.seen, close, &fake_request::command), 2);
 }
 
+TEST_F(NamedPipe, IsClosedAfterABadAnswerButNotAfterSilence) {
+    constexpr uint8_t close = 4, transaction = 0x25;
+    for (const bool silent : {false, true}) {
+        fake_smb faulty;
+        faulty.on_pipe("samr",
+                       [] { return [](std::span<const uint8_t>) { return DATA_BLOB(16); }; });
+        if (silent)
+            faulty.on(transaction, [](const fake_request &) { return std::vector<fake_reply>(); });
+        {
+            fake_client client(faulty);
+            ASSERT_EQ(client.log_on(), NT_STATUS_OK);
+            rpc_pipe_client *pipe;
+            ASSERT_EQ(
+                rpc_pipe_open_by_transport(client.cli, NCACN_NP, ndr_table_samr.syntax_id, pipe),
+                NT_STATUS_OK);
+            if (silent)
+                pipe->call_timeout = 100;
+            no_log quiet;
+            EXPECT_EQ(rpc_pipe_bind(pipe, std::make_unique<cli_pipe_auth_data>()),
+                      silent ? NT_STATUS_IO_TIMEOUT : NT_STATUS_BUFFER_TOO_SMALL);
+        }
+        EXPECT_EQ(faulty.finish(), "");
+        EXPECT_EQ(std::ranges::count(faulty.seen, close, &fake_request::command), !silent);
+    }
+}
+
 TEST_F(NamedPipe, ARefusalIsTheServersOnlyWhileTheConnectionLives) {
     constexpr uint8_t transaction = 0x25;
     fake_reply last{.status = uint32_t(NT_STATUS_ACCESS_DENIED)};
