@@ -4,11 +4,16 @@
 #include "evhub/async_sock.h"
 #include "evhub/evhub_task.h"
 
+#include <memory>
+
 struct sock_transport final : rpc_cli_transport {
-    unique_fd fd;
+    // Null from the first failure on. What is under way holds it, too: closed under a write, its
+    // number could soon be another peer's.
+    std::shared_ptr<unique_fd> fd;
     unsigned timeout = 10000; // milliseconds, for each read and each write
 
-    explicit sock_transport(unique_fd socket) : fd(std::move(socket)) {}
+    explicit sock_transport(unique_fd socket)
+        : fd(std::make_shared<unique_fd>(std::move(socket))) {}
 
     evhub_req *read_send(HMEM_CTX *ctx, evhub_context *ev, std::span<uint8_t> buffer) override;
     evhub_req *write_send(HMEM_CTX *ctx, evhub_context *ev, std::span<const uint8_t> data) override;
@@ -29,11 +34,12 @@ static evhub_task sock_move_op(evhub_req *req, evhub_context *ev, size_t &moved,
     constexpr bool writes = std::is_const_v<Byte>;
     if (!transport->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
+    const auto fd = transport->fd;
     evhub_child move;
     if constexpr (writes)
-        move.reset(async_send_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
+        move.reset(async_send_send(req, ev, fd->get(), bytes.data(), bytes.size(), 0));
     else
-        move.reset(async_recv_send(req, ev, transport->fd.get(), bytes.data(), bytes.size(), 0));
+        move.reset(async_recv_send(req, ev, fd->get(), bytes.data(), bytes.size(), 0));
     evhub_req_set_timeout(move, ev, transport->timeout);
     co_await move;
     int error = 0;

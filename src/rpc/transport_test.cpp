@@ -119,6 +119,30 @@ TEST(SocketTransport, WhatWasCutOffIsFollowedByNothing) {
     EXPECT_EQ(call_reverse(client, 1), NT_STATUS_CONNECTION_INVALID);
 }
 
+TEST(SocketTransport, AWriteNeverGoesToAnotherPeer) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    const auto connect = [] {
+        int ends[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+        return std::pair(unique_fd(ends[0]), unique_fd(ends[1]));
+    };
+    auto [ours, peer] = connect();
+    DATA_BLOB bytes(1000000);
+    ASSERT_GT(send(ours.get(), bytes.data(), bytes.size(), MSG_DONTWAIT), 0); // it takes no more
+    rpc_cli_transport *transport = rpc_transport_sock_init(frame, std::move(ours));
+    evhub_req *write = transport->write_send(frame, ev, std::span(bytes).first(1));
+    transport->set_timeout(1);
+    evhub_req *read = transport->read_send(frame, ev, bytes);
+    ASSERT_TRUE(evhub_req_poll(read, ev));
+    EXPECT_FALSE(transport->is_connected());
+
+    const auto [other, stranger] = connect(); // gets the number of what was closed
+    ASSERT_GT(recv(peer.get(), bytes.data(), bytes.size(), 0), 0);
+    ASSERT_TRUE(evhub_req_poll(write, ev));
+    EXPECT_EQ(recv(stranger.get(), bytes.data(), 1, MSG_DONTWAIT), -1);
+}
+
 TEST(SocketTransport, ALocalPathIsNeverCut) {
     rpc_pipe_client *client;
     EXPECT_EQ(rpc_pipe_open_ncalrpc(nullptr, std::string(200, 'x'), reversing.syntax_id, client),
