@@ -135,7 +135,7 @@ NTSTATUS rpc_pipe_open_ncalrpc(HMEM_CTX *ctx, const std::string &path,
     client = nullptr;
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    if (path.size() >= sizeof address.sun_path)
+    if (path.size() > sizeof address.sun_path)
         return map_nt_error_from_unix(ENAMETOOLONG);
     path.copy(address.sun_path, path.size());
     unique_fd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));

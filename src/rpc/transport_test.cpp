@@ -154,8 +154,9 @@ TEST(SocketTransport, ALocalServerThatAcceptsNobodyIsGivenUp) {
     no_log quiet;
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    const std::string path = test_directory() + "/socket";
-    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    std::string path = test_directory() + "/";
+    path.resize(sizeof address.sun_path, 's'); // the longest there is
+    path.copy(address.sun_path, path.size());
     const unique_fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
     ASSERT_EQ(listen(listener.get(), 0), 0); // room for one
