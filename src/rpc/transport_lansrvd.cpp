@@ -22,9 +22,9 @@ rpc_cli_lansrvd_conn::~rpc_cli_lansrvd_conn() { cli_shutdown(cli); }
 // Keeps the server's output flowing as long as it lives, or the server would stop at a full pipe.
 class output_reader {
   public:
-    output_reader(evhub_context *ev, rpc_cli_lansrvd_conn *conn)
+    output_reader(evhub_req *req, evhub_context *ev, rpc_cli_lansrvd_conn *conn)
         : event_(_evhub_add_fd(
-              ev, nullptr, conn->stdout_fd.get(), EVHUB_FD_READ,
+              ev, req, conn->stdout_fd.get(), EVHUB_FD_READ,
               [this, conn](evhub_context *, evhub_fd *, uint16_t) { read(*conn); },
               "rpc_cli_lansrvd_stdout_reader")) {}
     output_reader(const output_reader &) = delete;
@@ -84,7 +84,7 @@ static evhub_task lansrvd_conn_op(evhub_req *req, evhub_context *ev, rpc_cli_lan
     if (status != NT_STATUS_OK)
         co_return status;
 
-    output_reader output(ev, conn);
+    output_reader output(req, ev, conn);
     evhub_child step = cli_negprot_send(req, ev, cli);
     co_await step;
     status = cli_negprot_recv(step);
@@ -154,7 +154,7 @@ static evhub_task lansrvd_move_op(evhub_req *req, evhub_context *ev, size_t &mov
                                   lansrvd_transport *transport, Start start) {
     if (!transport->is_connected())
         co_return NT_STATUS_CONNECTION_INVALID;
-    output_reader output(ev, transport->conn);
+    output_reader output(req, ev, transport->conn);
     evhub_child move = start(transport->pipe, req, ev);
     co_await move;
     const NTSTATUS status = evhub_req_take(move, moved);
@@ -181,7 +181,7 @@ evhub_req *lansrvd_transport::write_send(HMEM_CTX *ctx, evhub_context *ev,
 static evhub_task lansrvd_open_op(evhub_req *req, evhub_context *ev, lansrvd_transport *&transport,
                                   rpc_cli_lansrvd_conn *conn, ndr_syntax_id interface) {
     transport = hmem_make<lansrvd_transport>(req, conn);
-    output_reader output(ev, conn);
+    output_reader output(req, ev, conn);
     evhub_child open = rpc_transport_np_init_send(req, ev, conn->cli, interface);
     co_await open;
     co_return rpc_transport_np_init_recv(open, transport, transport->pipe);

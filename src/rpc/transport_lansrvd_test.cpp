@@ -103,3 +103,14 @@ TEST_F(LansrvdTransport, WhoeverWaitsOnAnotherPipeIsToldOfTheEnd) {
         EXPECT_EQ(evhub_req_take(reads[i], count), status);
     }
 }
+
+TEST_F(LansrvdTransport, ARequestMayOutliveItsEventContext) {
+    connect();
+    rpc_cli_transport *pipe;
+    ASSERT_EQ(rpc_transport_lansrvd_init(frame, conn, reversing.syntax_id, pipe), NT_STATUS_OK);
+    evhub_context *ev = v3_evhub_context_init(frame);
+    std::array<uint8_t, 10> buffer;
+    evhub_req *read = pipe->read_send(frame, ev, buffer);
+    hmem_free(ev);
+    EXPECT_EQ(hmem_free(read), 0);
+}
