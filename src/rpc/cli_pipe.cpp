@@ -118,6 +118,9 @@ static evhub_task rpc_pipe_bind_op(evhub_req *req, evhub_context *ev, rpc_pipe_c
     evhub_req_set_timeout(req, ev, client->call_timeout);
     LOG(5, "Bind RPC Pipe: %s auth_type %u, auth_level %u\n", peer.c_str(), auth.auth_type,
         auth.auth_level);
+    if (auth.auth_level > DCERPC_AUTH_LEVEL_CONNECT &&
+        auth.auth_level < DCERPC_AUTH_LEVEL_INTEGRITY)
+        co_return NT_STATUS_INVALID_PARAMETER; // nothing here protects calls at these levels
     const uint32_t call_id = next_call_id();
     DATA_BLOB token;
     NTSTATUS logon = auth.next_token({}, token);

@@ -81,6 +81,13 @@ TEST_F(CliPipe, CallsAreSignedAndSealed) {
     }
 }
 
+TEST_F(CliPipe, ProtectionThatNobodyCanGiveIsNotPromised) {
+    for (const int level : {3, 4})
+        EXPECT_EQ(bind(PIPE_AUTH_TYPE_NTLMSSP, dcerpc_AuthLevel(level)),
+                  NT_STATUS_INVALID_PARAMETER);
+    EXPECT_TRUE(pipe->sent.empty());
+}
+
 TEST_F(CliPipe, RequestsAreCutToWhatTheServerTakes) {
     struct {
         uint16_t max_frag;
