@@ -42,7 +42,7 @@ static NTSTATUS verify_response(const rpc_pipe_client *client, const RPC_HDR &hd
         return NT_STATUS_OK;
     const bool schannel = auth.auth_type == PIPE_AUTH_TYPE_SCHANNEL;
     const char *who = schannel ? "cli_pipe_verify_schannel" : "cli_pipe_verify_ntlmssp";
-    if (hdr.auth_len < auth.signature_size()) {
+    if (schannel && hdr.auth_len < auth.signature_size()) {
         LOG(0, "%s: auth_len %u.\n", who, hdr.auth_len);
         return NT_STATUS_INVALID_PARAMETER;
     }

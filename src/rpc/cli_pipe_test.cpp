@@ -147,6 +147,21 @@ TEST_F(CliPipe, ADamagedAnswerIsNeverTheServersRefusal) {
     }
 }
 
+TEST_F(CliPipe, AShortSignatureIsAWrongOne) {
+    no_log quiet;
+    for (const size_t size : {0, 15}) {
+        open(reversing);
+        ASSERT_EQ(bind(PIPE_AUTH_TYPE_NTLMSSP, DCERPC_AUTH_LEVEL_PRIVACY), NT_STATUS_OK);
+        peer.tamper = [size](DATA_BLOB &packet) {
+            packet.resize(packet.size() - 16 + size);
+            put_le16(&packet[8], uint16_t(packet.size()));
+            put_le16(&packet[10], uint16_t(size));
+        };
+        EXPECT_EQ(call(3), NT_STATUS_INVALID_NETWORK_RESPONSE) << size;
+        peer.tamper = nullptr;
+    }
+}
+
 TEST_F(CliPipe, WhatAServerMayAnswerToACall) {
     const DATA_BLOB header{5, 0, 2, 3, 16, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     struct {
