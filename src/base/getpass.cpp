@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <map>
 #include <poll.h>
 #include <termios.h>
 #include <unistd.h>
@@ -68,21 +69,27 @@ std::optional<secret> read_line(int fd, bool end_is_empty) {
 }
 
 std::optional<secret> rep_getpass(const char *prompt) {
+    unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
+    const int in = terminal ? terminal.get() : STDIN_FILENO;
+    const int out = terminal ? terminal.get() : STDERR_FILENO;
+    tcdrain(in); // a background job stops here, before it takes the shell's settings for its own
+
     // Interrupts are blocked except while the line is awaited: none can slip in between the look at
     // the flag and the wait.
     struct sigaction on_interrupt = {};
     on_interrupt.sa_handler = [](int number) { interrupted = interrupted || number != SIGCONT; };
     sigset_t blocked, before;
     sigemptyset(&blocked);
+    std::map<int, struct sigaction> actions;
     for (int number : interrupts) {
+        sigaction(number, nullptr, &actions[number]);
+        if (actions[number].sa_handler == SIG_IGN && (number == SIGQUIT || number == SIGTERM))
+            continue; // a script wants them to end nothing
         sigaction(number, &on_interrupt, nullptr);
         sigaddset(&blocked, number);
     }
     sigprocmask(SIG_BLOCK, &blocked, &before);
 
-    unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
-    const int in = terminal ? terminal.get() : STDIN_FILENO;
-    const int out = terminal ? terminal.get() : STDERR_FILENO;
     termios settings, silent;
     bool echo_off = false;
     if (tcgetattr(in, &settings) == 0 && settings.c_lflag & ECHO) {
@@ -102,8 +109,9 @@ std::optional<secret> rep_getpass(const char *prompt) {
         tcsetattr(in, TCSANOW, &settings);
     put(out, "\n");
 
-    for (int number : interrupts)
-        signal(number, SIG_DFL);
+    for (const auto &[number, action] : actions)
+        sigaction(number, &action, nullptr);
+    signal(SIGINT, SIG_DFL);
     sigprocmask(SIG_SETMASK, &before, nullptr);
     if (interrupted) {
         printf("Interupted by signal.\n");

@@ -94,6 +94,54 @@ TEST(GetpassTest, AClosedTerminalGivesNoPassword) {
     EXPECT_EQ(42, WEXITSTATUS(status));
 }
 
+// Its shell shows no echo while a command is being typed, and all of it to a job in the foreground.
+TEST(GetpassTest, ABackgroundJobStopsBeforeItReadsTheSettings) {
+    int master;
+    const pid_t shell = forkpty(&master, nullptr, nullptr, nullptr);
+    ASSERT_NE(-1, shell);
+    if (shell == 0) {
+        termios settings;
+        tcgetattr(STDIN_FILENO, &settings);
+        settings.c_lflag &= ~tcflag_t{ECHO};
+        tcsetattr(STDIN_FILENO, TCSANOW, &settings);
+        const pid_t job = fork();
+        if (job == 0) {
+            setpgid(0, 0);
+            rep_getpass("Old password:");
+            _exit(0);
+        }
+        int status;
+        waitpid(job, &status, WUNTRACED);
+        kill(job, SIGKILL);
+        _exit(WIFSTOPPED(status) ? WSTOPSIG(status) : 0);
+    }
+    EXPECT_TRUE(write_all(master, "\n", 1)); // or a job that went on would wait for ever
+    int status;
+    waitpid(shell, &status, 0);
+    EXPECT_EQ(SIGTTOU, WEXITSTATUS(status)); // not SIGTTIN, of the first byte
+    close(master);
+}
+
+TEST(GetpassTest, AnIgnoredTerminationStaysIgnored) {
+    int master;
+    const pid_t child = forkpty(&master, nullptr, nullptr, nullptr);
+    ASSERT_NE(-1, child);
+    if (child == 0) {
+        signal(SIGTERM, SIG_IGN);
+        const auto password = rep_getpass(":");
+        _exit(password && password->text() == "geheim" && signal(SIGTERM, SIG_DFL) == SIG_IGN ? 42
+                                                                                              : 43);
+    }
+    char prompt;
+    EXPECT_EQ(1, sys_read(master, &prompt, 1));
+    kill(child, SIGTERM);
+    EXPECT_TRUE(write_all(master, "geheim\n", 7));
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(42, WEXITSTATUS(status));
+    close(master);
+}
+
 // A child with a terminal of its own asks for a password; what it shows comes through the master.
 class TerminalTest : public testing::Test {
   protected:
