@@ -1,9 +1,12 @@
+#include "base/testing.h"
 #include "evhub/interface.h"
 #include "evhub/socket_names.h"
 
 #include <arpa/inet.h>
-#include <gtest/gtest.h>
+#include <linux/ipv6.h>
 #include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
 
 namespace {
 
@@ -60,6 +63,24 @@ TEST(addresses, texts) {
     EXPECT_TRUE(interpret_string_addr(address, "10.0.0.1", AI_NUMERICHOST));
     EXPECT_EQ(print_sockaddr(address), "10.0.0.1");
     EXPECT_FALSE(interpret_string_addr(address, "localhost", AI_NUMERICHOST));
+}
+
+// Whatever addresses this host has: here an IPv6 one beside the loopback.
+TEST(addresses, one_needs_no_other_of_its_family) {
+    in_child([] {
+        if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
+            return;
+        const unique_fd fd(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        in6_ifreq own{};
+        inet_pton(AF_INET6, "2001:db8::1", &own.ifr6_addr);
+        own.ifr6_prefixlen = 128;
+        own.ifr6_ifindex = int(if_nametoindex("lo"));
+        if (ioctl(fd.get(), SIOCSIFADDR, &own) != 0)
+            return;
+        sockaddr_storage address;
+        EXPECT_TRUE(interpret_string_addr(address, "127.0.0.1", 0));
+        EXPECT_EQ(print_sockaddr(address), "127.0.0.1");
+    });
 }
 
 TEST(addresses, masks) {

@@ -38,7 +38,9 @@ bool is_ipaddress(const std::string &text) {
 int interpret_string_addr_internal(addrinfo *&results, const std::string &text, int flags) {
     addrinfo hints{};
     hints.ai_socktype = SOCK_STREAM;
-    hints.ai_flags = flags;
+    // AI_ADDRCONFIG leaves out the family of which this host has only the loopback address: right
+    // for the addresses of a name, but not for 127.0.0.1 itself.
+    hints.ai_flags = is_ipaddress(text) ? flags & ~AI_ADDRCONFIG : flags;
     results = nullptr;
     const int error = getaddrinfo(text.c_str(), nullptr, &hints, &results);
     if (error)
