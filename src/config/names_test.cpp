@@ -65,6 +65,22 @@ TEST(Paths, MakeTheirDirectory) {
     umask(mask);
 }
 
+// Without its slash it has no name.
+TEST(Paths, TheRootDirectoryIsNotLookedForInTheCurrentOne) {
+    const std::string shared = test_directory();
+    chmod(shared.c_str(), 01777);
+    in_child([&] {
+        ASSERT_EQ(chdir(shared.c_str()), 0);
+        const timespec long_ago[2] = {};
+        ASSERT_EQ(utimensat(AT_FDCWD, ".", long_ago, 0), 0);
+        lp_do_parameter(-1, "lock directory", "/");
+        EXPECT_EQ(lock_path("x.kvs"), "/x.kvs");
+        struct stat st{};
+        ASSERT_EQ(stat(".", &st), 0);
+        EXPECT_EQ(st.st_mtime, 0);
+    });
+}
+
 TEST(Paths, ADirectoryThatAStrangerMadeFirstBecomesRoots) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root takes directories over";

@@ -66,7 +66,7 @@ static std::string path_in(std::string directory, std::string_view name) {
     if (!directory_exist(directory) && mkdir(directory.c_str(), 0755) != 0 && !made_meanwhile())
         DEBUG(1, "Unable to create directory %s for file %.*s. Error was %s\n", directory.c_str(),
               int(name.size()), name.data(), strerror(errno));
-    if (geteuid() == 0)
+    if (geteuid() == 0 && !directory.empty())
         take_over(directory);
     return join(directory, name);
 }
