@@ -61,6 +61,8 @@ void evhub_cleanup_pending_signal_handlers(evhub_signal *event) {
     signal_slot &slot = slots[event->signum];
     if (std::erase(slot.events, event) == 0 || !slot.events.empty())
         return;
+    if (slot.blocked.pending())
+        signal(event->signum, SIG_IGN); // drops what had no room in the ring
     sigaction(event->signum, &slot.previous, nullptr);
     delete[] std::exchange(slot.ring, nullptr);
     forget_pending(event->signum, slot, slot.received.count);
@@ -76,6 +78,7 @@ static int signal_destructor(evhub_signal *event) {
 // For the first event of a signal.
 static bool install_catcher(int signum, int sa_flags, signal_slot &slot) {
     struct sigaction action{};
+    sigfillset(&action.sa_mask); // an interrupted handler, at its end, would unblock a full ring
     action.sa_flags = sa_flags | (signum == SIGALRM ? 0 : SA_RESTART);
     if (sa_flags & SA_SIGINFO) {
         slot.ring = new siginfo_t[ring_size]{};

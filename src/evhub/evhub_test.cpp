@@ -1,11 +1,11 @@
 #include "base/format.h"
 #include "base/frame.h"
+#include "base/testing.h"
 #include "evhub/evhub.h"
 #include "evhub/evhub_internal.h"
 #include "evhub/select.h"
 
 #include <fcntl.h>
-#include <gtest/gtest.h>
 #include <unistd.h>
 
 namespace {
@@ -208,6 +208,45 @@ TEST(signals, none_is_lost_when_the_ring_is_full) {
     EXPECT_EQ(next, 64); // the rest was blocked
     EXPECT_EQ(_evhub_loop_once(ev), 0);
     EXPECT_EQ(next, 100);
+}
+
+TEST(signals, none_is_lost_when_the_ring_fills_during_another_handler) {
+    hmem_frame frame;
+    evhub_context *ev = v3_evhub_context_init(frame);
+    int next = 0;
+    const auto handler = [&](evhub_context *, evhub_signal *, int, int, siginfo_t *info) {
+        if (info) {
+            EXPECT_EQ(info->si_value.sival_int, next++);
+        }
+    };
+    _evhub_add_signal(ev, frame, SIGRTMIN, 0, handler, "handler");
+    _evhub_add_signal(ev, frame, SIGRTMIN + 1, SA_SIGINFO, handler, "handler");
+    sigset_t both;
+    sigemptyset(&both);
+    sigaddset(&both, SIGRTMIN);
+    sigaddset(&both, SIGRTMIN + 1);
+    sigprocmask(SIG_BLOCK, &both, nullptr);
+    raise(SIGRTMIN); // the lowest number begins, the others may interrupt it
+    for (int i = 0; i < 100; i++) {
+        sigval value{};
+        value.sival_int = i;
+        ASSERT_EQ(sigqueue(getpid(), SIGRTMIN + 1, value), 0);
+    }
+    sigprocmask(SIG_UNBLOCK, &both, nullptr);
+    while (next < 100 && !HasFailure())
+        EXPECT_EQ(_evhub_loop_once(ev), 0);
+}
+
+TEST(signals, what_had_no_room_in_the_ring_ends_nobody) {
+    in_child([] {
+        hmem_frame frame;
+        evhub_context *ev = v3_evhub_context_init(frame);
+        evhub_signal *event =
+            _evhub_add_signal(ev, frame, SIGRTMIN, SA_SIGINFO, [](auto...) {}, "handler");
+        for (int i = 0; i < 65; i++)
+            raise(SIGRTMIN);
+        hmem_free(event);
+    });
 }
 
 TEST(signals, handlers_may_free_each_other) {
