@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <execinfo.h>
+#include <sys/auxv.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -20,7 +21,7 @@
 namespace {
 
 fault_settings &settings() { // never destroyed: a panic may come late
-    static fault_settings &only = *new fault_settings;
+    static fault_settings &only = *new fault_settings{.log_directory = CREDTABLE_LOGFILEBASE};
     return only;
 }
 
@@ -142,6 +143,8 @@ void dump_core() {
     umask(077);
     dbgflush();
     signal(SIGABRT, SIG_DFL);
+    if (!getauxval(AT_SECURE))
+        prctl(PR_SET_DUMPABLE, 1); // a change of the effective user ends that
     abort();
 }
 
@@ -166,6 +169,9 @@ void dump_core_setup(const char *program) {
 }
 
 void fault_setup(void (*)(void *)) {
+    struct sigaction action = {};
+    action.sa_handler = report_fatal_signal;
+    action.sa_flags = SA_NODEFER; // so that a second one gets there, too
     for (int number : {SIGSEGV, SIGBUS, SIGABRT})
-        signal(number, report_fatal_signal);
+        sigaction(number, &action, nullptr);
 }

@@ -44,6 +44,19 @@ TEST(FaultDeathTest, FatalSignalIsAPanic) {
         testing::ExitedWithCode(1), "INTERNAL ERROR: Signal 11 in pid (.|\n)*internal error");
 }
 
+TEST(FaultDeathTest, ASecondFatalSignalEndsTheReport) {
+    EXPECT_EXIT(
+        {
+            fault_setup(nullptr);
+            fault_configure({.panic_action = []() -> std::string {
+                raise(SIGSEGV);
+                _exit(2);
+            }});
+            raise(SIGSEGV);
+        },
+        testing::ExitedWithCode(1), "");
+}
+
 TEST(FaultDeathTest, PreparedDirectoryReceivesTheCore) {
     const std::string directory = test_directory();
     EXPECT_EXIT(
