@@ -175,14 +175,12 @@ bool message_send_all(messaging_context *msg_ctx, int msg_type, const void *buf,
 
 // The memory of the process as text.
 static std::string pool_usage() {
-    std::string text;
-    hmem_report_depth_cb(nullptr, 0, -1, [&](const void *block, int depth, int, bool is_ref) {
+    std::string text =
+        format_string("full hmem report on 'null_context' (total %6zu bytes in %3zu blocks)\n",
+                      hmem_total_size(nullptr), hmem_total_blocks(nullptr));
+    hmem_report_depth_cb(nullptr, 1, -1, [&](const void *block, int depth, int, bool is_ref) {
         if (is_ref)
             text += format_string("%*sreference to: %s\n", depth * 4, "", hmem_get_name(block));
-        else if (depth == 0)
-            text += format_string("%shmem report on '%s' (total %6zu bytes in %3zu blocks)\n",
-                                  "full ", block ? hmem_get_name(block) : "null_context",
-                                  hmem_total_size(block), hmem_total_blocks(block));
         else
             text += format_string("%*s%-30s contains %6zu bytes in %3zu blocks (ref %d)\n",
                                   depth * 4, "", hmem_get_name(block), hmem_total_size(block),
@@ -202,9 +200,7 @@ void register_msg_pool_usage(messaging_context *msg_ctx) {
         msg_ctx, nullptr, MSG_REQ_POOL_USAGE,
         [](messaging_context *msg_ctx, uint32_t, const server_id &src, std::span<const uint8_t>) {
             DEBUG(2, "Got POOL_USAGE\n");
-            const std::string text = pool_usage();
-            if (!text.empty())
-                reply(msg_ctx, src, MSG_POOL_USAGE, text);
+            reply(msg_ctx, src, MSG_POOL_USAGE, pool_usage());
         });
     DEBUG(2, "Registered MSG_REQ_POOL_USAGE\n");
 }

@@ -143,6 +143,15 @@ TEST_F(messages, a_full_queue_takes_only_what_is_important) {
     EXPECT_EQ(send(5000, "a"), NT_STATUS_OK);
 }
 
+TEST_F(messages, the_memory_report_begins_with_the_total) {
+    listen("", MSG_POOL_USAGE);
+    EXPECT_EQ(send(MSG_REQ_POOL_USAGE, ""), NT_STATUS_OK);
+    run_until(1);
+    EXPECT_TRUE(seen[0].starts_with("full hmem report on 'null_context' (total ")) << seen[0];
+    EXPECT_NE(seen[0].find(" blocks)\n    "), std::string::npos); // what it contains is indented
+    EXPECT_EQ(seen[0].rfind("full hmem report"), 0u);
+}
+
 // Only those who asked for the kind; the record of a dead process goes.
 TEST_F(messages, to_all) {
     const auto add = [&](int32_t pid, uint32_t flags) {
