@@ -9,7 +9,7 @@
 // As dlopen, for libraries in C++: exceptions may leave them, and pass through them.
 void *open_library(const std::string &path, int flags);
 
-// Rises with everything that modules can register. It lies in their libraries, so those must stay.
+// Counts registrations. What a module registers lies in its library, so that must stay loaded.
 inline unsigned module_registrations = 0;
 
 // Loads a library and runs its entry point; one that fails is unloaded again, unless it has
