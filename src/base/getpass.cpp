@@ -72,7 +72,9 @@ std::optional<secret> rep_getpass(const char *prompt) {
     unique_fd terminal(open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY));
     const int in = terminal ? terminal.get() : STDIN_FILENO;
     const int out = terminal ? terminal.get() : STDERR_FILENO;
+    termios settings, silent;
     tcdrain(in); // a background job stops here, before it takes the shell's settings for its own
+    const bool has_echo = tcgetattr(in, &settings) == 0 && settings.c_lflag & ECHO;
 
     // Interrupts are blocked except while the line is awaited: none can slip in between the look at
     // the flag and the wait.
@@ -90,9 +92,8 @@ std::optional<secret> rep_getpass(const char *prompt) {
     }
     sigprocmask(SIG_BLOCK, &blocked, &before);
 
-    termios settings, silent;
     bool echo_off = false;
-    if (tcgetattr(in, &settings) == 0 && settings.c_lflag & ECHO) {
+    if (has_echo) {
         silent = settings;
         silent.c_lflag &= ~tcflag_t{ECHO};
         echo_off = tcsetattr(in, TCSAFLUSH, &silent) == 0;
