@@ -18,17 +18,12 @@ template <class CODE, size_t SIZE> struct named_code {
     CODE code;
 };
 
-static const named_code<NTSTATUS, 44> nt_errs[] = {
-#define X(name, code, windows) {#name, name},
-#include "base/nt_names.inc"
-#undef X
-};
-
 static const struct {
-    NTSTATUS status;
+    char name[44];
+    NTSTATUS code;
     WERROR werror; // WERR_OK: none of its own
-} nt_werrors[] = {
-#define X(name, code, windows) {name, WERROR{windows}},
+} nt_errs[] = {
+#define X(name, code, windows) {#name, name, WERROR{windows}},
 #include "base/nt_names.inc"
 #undef X
 };
@@ -329,8 +324,7 @@ static const NTSTATUS nsbc_errors[] = {
 };
 
 // The name of a code, or null.
-template <class CODE, size_t SIZE, size_t N>
-static const char *find_name(const named_code<CODE, SIZE> (&rows)[N], CODE code) {
+template <class ROWS, class CODE> static const char *find_name(const ROWS &rows, CODE code) {
     for (const auto &row : rows)
         if (row.code == code)
             return row.name;
@@ -398,8 +392,8 @@ std::string dcerpc_errstr(uint32_t fault) {
 WERROR ntstatus_to_werror(NTSTATUS status) {
     if (status == NT_STATUS_OK)
         return WERR_OK;
-    for (const auto &row : nt_werrors)
-        if (row.status == status && row.werror != WERR_OK)
+    for (const auto &row : nt_errs)
+        if (row.code == status && row.werror != WERR_OK)
             return row.werror;
     return WERROR{uint32_t(status) & 0xFFFF};
 }
@@ -427,9 +421,9 @@ NTSTATUS werror_to_ntstatus(WERROR werror) {
     for (const auto &row : first_rows)
         if (row.werror == werror)
             return row.status;
-    for (const auto &row : nt_werrors)
+    for (const auto &row : nt_errs)
         if (row.werror == werror)
-            return row.status;
+            return row.code;
     return NTSTATUS{uint32_t(werror) | 0xC0000000};
 }
 

@@ -199,29 +199,23 @@ TEST(RapAdministration, SomeCallsLeaveTheirStatusInTheConnection) {
 
 TEST(RapAdministration, ARefusalThatIsNotReturnedIsTheReasonOfTheFailure) {
     const no_log quiet;
-    for (const auto &[opcode, operation] : {std::pair{"0", "RNetShareEnum"},
-                                            {"13", "get_server_name"},
-                                            {"13", "get_server_type"},
-                                            {"63", "get_server_domain"},
-                                            {"76", "print_queue"}}) {
+    const struct {
+        const char *request, *operation, *status, *reason;
+    } rows[] = {
+        {"0", "RNetShareEnum", "05000000", "RAP5: User has insufficient privilege"},
+        {"13", "get_server_name", "05000000", "RAP5: User has insufficient privilege"},
+        {"13", "get_server_type", "05000000", "RAP5: User has insufficient privilege"},
+        {"63", "get_server_domain", "05000000", "RAP5: User has insufficient privilege"},
+        {"76", "print_queue", "05000000", "RAP5: User has insufficient privilege"},
+        {"0", "RNetShareEnum", "-", "NT_STATUS_INVALID_NETWORK_RESPONSE"}, // none came
+        {"13", "get_server_name", "-", "NT_STATUS_INVALID_NETWORK_RESPONSE"},
+    };
+    for (const auto &row : rows) {
         fake_smb server;
-        server.script({std::string("rap ") + opcode + " 0 05000000 -"});
+        server.script({std::string("rap ") + row.request + " 0 " + row.status + " -"});
         fake_client client(server);
         ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
-        EXPECT_EQ(smb_operate(client.cli, operation), "fail");
-        EXPECT_EQ(cli_errstr(client.cli), "RAP5: User has insufficient privilege") << operation;
-    }
-}
-
-TEST(RapAdministration, AReplyWithoutAStatusIsTheReasonOfTheFailure) {
-    const no_log quiet;
-    for (const auto &[opcode, operation] :
-         {std::pair{"0", "RNetShareEnum"}, {"13", "get_server_name"}}) {
-        fake_smb server;
-        server.script({std::string("rap ") + opcode + " 0 - -"});
-        fake_client client(server);
-        ASSERT_EQ(client.log_on("", "", "pub"), NT_STATUS_OK);
-        EXPECT_EQ(smb_operate(client.cli, operation), "fail");
-        EXPECT_EQ(cli_errstr(client.cli), "NT_STATUS_INVALID_NETWORK_RESPONSE") << operation;
+        EXPECT_EQ(smb_operate(client.cli, row.operation), "fail");
+        EXPECT_EQ(cli_errstr(client.cli), row.reason) << row.operation;
     }
 }
